@@ -67,17 +67,22 @@ test('for a file that the host can’t search completely, the worker gets the us
   );
 });
 
-test('the masked copy of a spreadsheet lacks its hidden parts, and the model hears of that', async (t) => {
+test('the masked copy of a spreadsheet lacks its hidden parts, and the model hears of them and of tracked changes', async (t) => {
   t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
   const sheets = [
     { name: '清单', rows: [['张三', 5]] },
     { name: '内部意见', rows: [['李 四', 7]], hidden: true },
   ];
-  const { mask, asked } = openMasking(t, { '债权.xlsx': xlsx(sheets), '函.txt': '李 四' }, ['李四']);
+  const insertion = { xml: '<w:p><w:ins w:id="1" w:author="乙方"><w:r><w:t>免责</w:t></w:r></w:ins></w:p>' };
+  const files = { '债权.xlsx': xlsx(sheets), '函.txt': '李 四', '合同.docx': docx([insertion]) };
+  const { mask, asked } = openMasking(t, files, ['李四']);
   const { desensitized } = JSON.parse((await mask()).body) as { desensitized: object[] };
   assert.deepEqual(
-    desensitized.map((copy) => JSON.stringify(copy).includes('隐藏的工作表、行和列没有放进新文件')),
-    [true, false],
+    desensitized.map(
+      (copy) =>
+        /隐藏的工作表、行和列没有放进新文件|对方的修改看起来像已经同意/.exec(JSON.stringify(copy))?.[0],
+    ),
+    ['隐藏的工作表、行和列没有放进新文件', undefined, '对方的修改看起来像已经同意'],
   );
   for (const { params } of asked)
     assert.doesNotMatch(Buffer.from(`${params.content_b64}`, 'base64').toString('latin1'), /sheet2/);

@@ -11,7 +11,7 @@ import { cutBeforePath, errorText } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { type CallScope, callScopeOf } from '../documentWorker/documentTool.ts';
 import {
-  leaveOutHiddenParts,
+  prepareForOthers,
   readWorkspaceFileBytes,
   registerWorkerFile,
   setWorkerScope,
@@ -109,7 +109,7 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     const desensitized: object[] = [];
     for (const file of files) {
       try {
-        const { file: visibleFile, notes } = await leaveOutHiddenParts(file);
+        const { file: visibleFile, notes } = await prepareForOthers(file);
         const spellings = await spellingsFor(visibleFile, options.extraTerms);
         refusal = refusalNow();
         if (refusal) return refusal;

@@ -18,8 +18,8 @@ import { resolveTurnResource } from '../documentWorker/turnResource.ts';
 import {
   fileIdForReadingOn,
   invokeWorker,
-  leaveOutHiddenParts,
   limitToSignedInUser,
+  prepareForOthers,
   readWorkspaceFileBytes,
   registerWorkerFile,
   type SourceForOthers,
@@ -31,10 +31,8 @@ import {
 import { workerGoneCode } from '../documentWorker/workerProcess.ts';
 import type { ApprovalChannel } from '../permissionBroker/approvalChannel.ts';
 import { DOCUMENT_CAPABILITY_TOOL_ID } from '../permissionBroker/permissionBroker.ts';
-import { TRACKED_CHANGES_NOTICE } from '../resourceContext/fileText/extractedText.ts';
 import {
   createDefaultWorkspaceResourceStoreAdapter,
-  getDocumentExtraction,
   hasPlaceholder,
   withNameForModel,
 } from '../resourceContext/index.ts';
@@ -273,23 +271,6 @@ async function loadFile(
   );
   const isTooLarge = READ_IMAGE_FORMATS.includes(file.format) && file.sizeBytes > READ_IMAGE_MAX_BYTES;
   return action === 'read' && isTooLarge ? refuse('TOO_LARGE') : file;
-}
-
-const TRACKED_CHANGES_NOTE =
-  '原文件有修订或批注：新文件里是接受全部修订后的文字，对方的修改看起来像已经同意。请提醒用户，对外使用前先核对这些修订。';
-
-/** Prepares a file from which the worker makes a new one, which the user may send to other people. */
-async function prepareForOthers(source: WorkerFile): Promise<SourceForOthers> {
-  const { bytes, extension } = source;
-  if (extension.toLowerCase() !== 'docx') return leaveOutHiddenParts(source);
-  const read = await getDocumentExtraction().extractDocumentText({
-    bytes,
-    extension,
-    byteBudget: 0,
-    maxPages: 1,
-  });
-  const hasTrackedChanges = read.ok && read.preface?.includes(TRACKED_CHANGES_NOTICE);
-  return { file: source, notes: hasTrackedChanges ? [TRACKED_CHANGES_NOTE] : [] };
 }
 
 /** The worker only accepts files, so this wraps the model's text as a Markdown file. Nothing is written to the disk. */

@@ -3,6 +3,7 @@ import { hash } from 'node:crypto';
 import { isRecord, ownValue, textOrEmpty } from '#shared/text.ts';
 import { hasReadableText } from '#shared/workspaceResourceRef.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
+import { TRACKED_CHANGES_NOTICE } from '../resourceContext/fileText/extractedText.ts';
 import {
   getDocumentExtraction,
   type WorkspaceFileEntry,
@@ -51,11 +52,28 @@ export interface SourceForOthers {
   readonly notes: readonly string[];
 }
 
+const TRACKED_CHANGES_NOTE =
+  '原文件有修订或批注：新文件里是接受全部修订后的文字，对方的修改看起来像已经同意。请提醒用户，对外使用前先核对这些修订。';
+
 /**
- * Removes the hidden sheets, columns and rows of a spreadsheet. Needed before the worker makes a new file from it,
- * because the user may send the new file to other people. Throws if the spreadsheet can't be read.
+ * Call this before the worker makes a new file from this one: the user may send the new file to other people. Throws if
+ * a spreadsheet can't be read.
  */
-export async function leaveOutHiddenParts(file: WorkerFile): Promise<SourceForOthers> {
+export async function prepareForOthers(source: WorkerFile): Promise<SourceForOthers> {
+  const { bytes, extension } = source;
+  if (extension.toLowerCase() !== 'docx') return leaveOutHiddenParts(source);
+  const read = await getDocumentExtraction().extractDocumentText({
+    bytes,
+    extension,
+    byteBudget: 0,
+    maxPages: 1,
+  });
+  const hasTrackedChanges = read.ok && read.preface?.includes(TRACKED_CHANGES_NOTICE);
+  return { file: source, notes: hasTrackedChanges ? [TRACKED_CHANGES_NOTE] : [] };
+}
+
+/** Removes the hidden sheets, columns and rows of a spreadsheet. */
+async function leaveOutHiddenParts(file: WorkerFile): Promise<SourceForOthers> {
   // Some programs give files of the new Excel format the old extension.
   const isSpreadsheet = /^xlsx?$/i.test(file.extension);
   const bytes = isSpreadsheet ? await getDocumentExtraction().removeHiddenParts(file.bytes) : null;
