@@ -110,7 +110,7 @@ export class CloudAgentHttpClient {
   /** If the task has already ended, nothing changes and `alreadyTerminal` is true. */
   async cancelTask(token: string, taskId: string) {
     const { status, body } = await this.post(token, cloudAgentTaskCancelPath(taskId), {});
-    throwIfRefusedOrMissing(status);
+    throwIfRefusedOrMissing(status, 'cloud agent task not found', body);
     if (status === 409) return { status: 'terminal', alreadyTerminal: true };
     if (status !== 200) throw createStatusError('cancel', status);
     const { status: taskStatus } = unwrapApiData('cancel', body);

@@ -57,8 +57,7 @@ export class Delegations {
     const sharedCall = { ...call, requestId: call.callId || call.requestId };
     return runOrJoinCall(sharedCall, options.isAbandoned, async (isAbandonedByAll) => {
       const { accessNow, now } = this.#deps;
-      if (this.#isAskedTwice(call, capabilityId, options.isChosen))
-        return refuseCall(409, 'CLOUD_DELEGATE_DUPLICATE');
+      if (this.#isAskedTwice(call, capabilityId, options)) return refuseCall(409, 'CLOUD_DELEGATE_DUPLICATE');
       const access = accessNow();
       if (!access) return refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
       const startOptions = { ...options, isAbandoned: isAbandonedByAll, askedAt: now() };
@@ -70,18 +69,34 @@ export class Delegations {
    * True if the turn has already requested this work and may not request it again. False for a repeated call, because
    * the cloud then returns the existing task.
    */
-  #isAskedTwice({ sessionId, callId }: ToolCall, capabilityId: string, isChosen: boolean): boolean {
-    const { tasks, logger } = this.#deps;
+  #isAskedTwice(
+    call: ToolCall,
+    capabilityId: string,
+    { isChosen, workId }: Pick<Delegation, 'isChosen' | 'workId'>,
+  ): boolean {
+    const { tasks, callIds, logger } = this.#deps;
+    const { sessionId, callId } = call;
     if (tasks.find(sessionId, callId) !== null) return false;
     const countingSessionId = countingSessionOf(sessionId, isChosen);
-    const isPending = [...this.#running].some((other) =>
-      isPendingFor(other, countingSessionId, capabilityId),
-    );
+    const isPending =
+      [...this.#running].some((other) => isPendingFor(other, countingSessionId, capabilityId)) ||
+      (!callIds.wasSent(call) && this.#isLeftUnconfirmed(workId, capabilityId));
     const gate = tasks.delegationGate(countingSessionId, capabilityId);
     if (!isPending && gate.allowed) return false;
     const reason = isPending ? 'blocked-in-flight' : gate.reason;
     logger?.warn(`cloud delegate rejected by gate (${reason}): ${capabilityId}`);
     return true;
+  }
+
+  /** True if the host gave up a request for this work, and the cloud may have accepted it all the same. */
+  #isLeftUnconfirmed(workId: string | undefined, capabilityId: string): boolean {
+    const access = this.#deps.accessNow();
+    return (
+      access !== null &&
+      this.#unfollowedTasksOf(access.user).some(
+        (task) => isUnconfirmed(task) && task.choiceId === workId && task.capabilityId === capabilityId,
+      )
+    );
   }
 
   async #runDelegation(delegation: Delegation): Promise<ToolEndpointOutcome> {
@@ -131,7 +146,10 @@ export class Delegations {
     );
   }
 
-  /** Tells the user that the host ended, or that he signed out, before the cloud had confirmed the task. */
+  /**
+   * Tells the user that the cloud hasn't confirmed the task, because the host ended, the user signed out, or the network
+   * failed while the model was waiting.
+   */
   #reportUnconfirmed({ taskId, capabilityId, sessionId }: OpenTask): void {
     const { notices, openTasks } = this.#deps;
     const work = { askingSessionId: sessionId, taskId, call: { callId: taskId }, capabilityId };

@@ -65,9 +65,9 @@ export function createTaskHandover(deps: HandoverDeps) {
   /** Returns the id of the accepted task, or an error response for the engine. */
   async function handOver(delegation: Delegation): Promise<string | ToolEndpointOutcome> {
     const request = deps.buildRequest(delegation);
-    const { isFallback, workId } = delegation;
+    const { isFallback, workId, capabilityId } = delegation;
     // If the host ends before the cloud has answered, the next run tells the user.
-    if (isFallback && workId) saveOpenTask(delegation, workId);
+    if (workId) saveOpenTask(delegation, workId);
     let accepted: AcceptedTask;
     try {
       accepted = await requestTask(delegation, request);
@@ -75,14 +75,17 @@ export function createTaskHandover(deps: HandoverDeps) {
       const kind = error instanceof CloudAgentError ? error.kind : null;
       logger?.warn(
         kind === 'version-conflict'
-          ? `cloud delegate version conflict: capability=${delegation.capabilityId}`
+          ? `cloud delegate version conflict: capability=${capabilityId}`
           : 'cloud delegate request failed',
       );
-      const isReported =
-        isFallback &&
-        canShowResult(delegation) &&
-        notices.reportNoResult(delegation, reasonForFailedRequest(error));
-      if (isReported) openTasks?.removeWhere(({ taskId }) => taskId === workId);
+      const mayBeDone = error instanceof CloudAgentError && error.mayBeDone;
+      // If the model has requested the task, its answer mentions the failure. The user learns after the turn that the
+      // cloud may be working on the task all the same.
+      const isSettled = isFallback
+        ? canShowResult(delegation) && notices.reportNoResult(delegation, reasonForFailedRequest(error))
+        : delegation.isCancelled || !mayBeDone;
+      if (isSettled)
+        openTasks?.removeWhere((task) => task.taskId === workId && task.capabilityId === capabilityId);
       return refuseCall(
         ...(kind ? REFUSAL_BY_ERROR_KIND[kind] : ([500, 'CLOUD_DELEGATE_INTERNAL'] as const)),
       );

@@ -77,7 +77,9 @@ export function createOpenTasks(files: DocumentFiles & { readonly filePath: stri
     /** Also replaces the entry that was added before the cloud had confirmed the task. */
     add(task: OpenTask): void {
       const replacedIds = [task.taskId, task.choiceId];
-      change((tasks) => [...tasks.filter(({ taskId }) => !replacedIds.includes(taskId)), task]);
+      const isReplaced = ({ taskId, capabilityId }: OpenTask) =>
+        replacedIds.includes(taskId) && capabilityId === task.capabilityId;
+      change((tasks) => [...tasks.filter((other) => !isReplaced(other)), task]);
     },
     removeWhere,
     markReported: (taskId: string): void => void reportedTaskIds.add(taskId),

@@ -936,6 +936,54 @@ test('if the host ends before the cloud has confirmed a request, the user is tol
   assert.equal(followed.length, 0);
 });
 
+test('if the model’s request for work may have been accepted, the model can’t repeat it, and the user is told', async (t) => {
+  const reported: string[] = [];
+  const { service, call, cloud, clock, asked, sendEvents } = startService({
+    openTasks: createOpenTasks({ filePath: path.join(temporaryFolder(t), 'tasks.json'), ...documentFiles }),
+    runningTurnOf: () => 't',
+    onWork: ({ taskId, stage, title }) => reported.push(`${taskId} ${stage} ${title}`) > 0,
+  });
+  const askInVain = async (mayBeDone: boolean, given: object) => {
+    cloud.accept = () => Promise.reject(new CloudAgentError('unreachable', '', { mayBeDone }));
+    const answered = call(given);
+    await clock.advance(63_000);
+    cloud.accept = async () => {};
+    return (await answered).error.code;
+  };
+  const capabilityId = 'legal.document.write';
+  assert.equal(await askInVain(false, { capabilityId }), 'CLOUD_DELEGATE_UNAVAILABLE');
+  assert.equal(await askInVain(true, {}), 'CLOUD_DELEGATE_UNAVAILABLE');
+  const { length: before } = asked;
+  assert.equal((await call({ input: '请审核合同' })).error.code, 'CLOUD_DELEGATE_DUPLICATE');
+  const other = call({ capabilityId });
+  await sendEvents(0, ['completed', { answer_preview: '好' }]);
+  await other;
+  assert.equal(
+    asked.length,
+    before + 1,
+    'only the work that the cloud can’t have accepted is requested again',
+  );
+  for (const _ of [1, 2]) service.clearTurnTerminal(SESSION);
+  assert.deepEqual(
+    reported.filter((stage) => stage.includes('host.undone')),
+    ['auto-t host.undone 没有收到云端的确认。云端可能已经开始处理，再问一次可能会重复扣除积分'],
+  );
+});
+
+test('if no model waits for the work, the host reads the result until it has the whole text', async () => {
+  const started = startService();
+  const { service, cloud, clock, followed, sendEvents, notices } = started;
+  cloud.status = { isTerminal: true, status: 'completed', answerPreview: '意', citations: [], artifacts: [] };
+  endTurnWithoutChosenWork(started, 'unread');
+  await clock.advance(0);
+  followed[0].onError?.(new CloudAgentError('unreachable', ''));
+  await clock.advance(60_000);
+  assert.deepEqual(service.listRunningWork(), ['auto-unread'], 'the question can’t be asked again');
+  await sendEvents(followed.length - 1, ['answer.delta', { delta: '意见' }], ['completed']);
+  assert.equal(notices.at(-1)![0], 'artifact');
+  assert.deepEqual(service.listRunningWork(), []);
+});
+
 test('after the deadline, the host waits for a result unless the cloud has confirmed the cancellation', async (t) => {
   const filePath = path.join(temporaryFolder(t), 'tasks.json');
   const reported: string[] = [];
@@ -946,7 +994,9 @@ test('after the deadline, the host waits for a result unless the cloud has confi
   const { service, cloud, clock, sendEvents, notices, followed } = started;
   cloud.cancel = withoutNetwork;
   endTurnWithoutChosenWork(started, 'offline');
-  await clock.advance(1_000_000);
+  await clock.advance(500_000);
+  cloud.cancel = () => Promise.reject(new CloudAgentError('not-found', 'of a gateway'));
+  await clock.advance(500_000);
   assert.deepEqual(service.listRunningWork(), ['auto-offline']);
   await sendEvents(followed.length - 1, ['answer.delta', { delta: '意见' }], ['completed']);
   assert.equal(notices.at(-1)![0], 'artifact');

@@ -8,12 +8,12 @@ import {
 import { dshCapabilityNameOf } from '#shared/routeDecision.ts';
 import { isBlank } from '#shared/text.ts';
 import { workflowRetryExhaustedNotices } from '#shared/workflowRisk.ts';
-import type { Clock } from '../../common/clock.ts';
+import { type Clock, pause } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { type FamilyEntry, MARKER_TOKENS, type MarkerTokenStore } from '../tools/markerTokenStore.ts';
 import { refuseCall, registerAnswer, type ToolCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
-import { type CloudAgentArtifactSummary, CloudAgentError } from './client.ts';
+import { type CloudAgentArtifactSummary, isGone } from './client.ts';
 import { canShowResult, type Delegation, isDeliveredDirectly } from './delegation.ts';
 import { noResultReasonOf, reasonForNoEnd } from './noResultReasons.ts';
 import type { OpenTasks } from './openTasks.ts';
@@ -53,17 +53,24 @@ export function createResultRelay(deps: ResultRelayDeps) {
 
   async function relayResult(delegation: Delegation, taskId: string): Promise<ToolEndpointOutcome> {
     const { call, askingSessionId, capabilityId, access, askedAt } = delegation;
-    const end = await followTask({
-      access,
-      taskId,
-      shouldStopIfNotFound: delegation.isResumed,
-      handlers: notices.createTaskHandlers(delegation, taskId),
-      clock,
-      deadlineMs,
-      shouldGiveUp: () => cancelLateTask(delegation, taskId),
-      pollIntervalMs,
-      logger,
-    });
+    const follow = () =>
+      followTask({
+        access,
+        taskId,
+        shouldStopIfNotFound: delegation.isResumed,
+        handlers: notices.createTaskHandlers(delegation, taskId),
+        clock,
+        deadlineMs,
+        shouldGiveUp: () => cancelLateTask(delegation, taskId),
+        pollIntervalMs,
+        logger,
+      });
+    let end = await follow();
+    // Without the text, the user would get nothing for his points.
+    while (isTextMissing(end) && isDeliveredDirectly(delegation) && canShowResult(delegation)) {
+      await pause(pollIntervalMs, clock);
+      end = await follow();
+    }
     const { knownFrom } = end;
     markIfAbandoned(delegation);
     if (knownFrom === 'not-found') openTasks?.removeWhere((task) => task.taskId === taskId);
@@ -130,7 +137,7 @@ export function createResultRelay(deps: ResultRelayDeps) {
     const isCancelled = delegation.access.cancelTask(taskId).then(
       // If the task has already ended, its result will still arrive.
       ({ alreadyTerminal }) => !alreadyTerminal,
-      (error) => error instanceof CloudAgentError && error.kind === 'not-found',
+      isGone,
     );
     markIfAbandoned(delegation);
     // If the model waits for the result, it must get an answer now. The task is followed again after the turn.
@@ -209,6 +216,10 @@ export function createResultRelay(deps: ResultRelayDeps) {
 
   return relayResult;
 }
+
+/** True if the task has brought only a text, and the host couldn't read the whole text. */
+const isTextMissing = ({ status, knownFrom, artifacts }: TaskEnd): boolean =>
+  knownFrom === 'status' && (status === 'completed' || status === 'partial') && artifacts.length === 0;
 
 const isResultText = (status: CloudDelegateTerminalStatus, answerText: string): boolean =>
   !isBlank(answerText) && (status === 'completed' || status === 'partial');
