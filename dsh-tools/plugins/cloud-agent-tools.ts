@@ -9,7 +9,7 @@ export default createHostPlugin({
   route: 'cloud.delegate',
   name: 'cloud_delegate',
   description:
-    '把一项专业法律任务交给云端专业能力完成，并等待结果（可能需要几分钟）。适合需要正式分析或成稿的任务；同一任务不要重复委托。返回 CLOUD_DELEGATE_LOCAL_TOOL_ACTIVE 时，用户已选择在本机处理，请改用本地工具。',
+    '把一项专业法律任务交给云端专业能力完成，并等待结果（可能需要几分钟）。适合需要正式分析或成稿的任务；同一任务不要重复委托：以后显示“该委托结果已不可用”时，结果已经交给用户，再委托会重复扣除积分。返回 CLOUD_DELEGATE_LOCAL_TOOL_ACTIVE 时，用户已选择在本机处理，请改用本地工具。',
   properties: {
     capabilityId: {
       type: 'string',

@@ -31,7 +31,7 @@ export default createHostPlugin(
     ...sharedSettings,
     name: 'workspace_read',
     description:
-      '读取工作空间中一个文件的文字内容（图片会识别其中的文字）。文件过长时会先返回分段说明，再按说明用 segment 逐段读取。',
+      '读取工作空间中一个文件的文字内容（图片会识别其中的文字）。文件过长时会先返回分段说明，再按说明用 segment 逐段读取。正文只在当次回答中可见：以后显示“已不可用”时，文件仍在，需要时请重新读取，勿凭记忆作答。',
     properties: {
       fileId: {
         type: 'string',
