@@ -155,8 +155,12 @@ test('a file counts as refused if the user refuses it, even late, but not if he 
   ]);
 });
 
-test('if a file was attached only for masking, the user is asked before the model may read it', async () => {
+test('if a file was attached only for masking, the user is asked before the model may read it, even later', async () => {
   const { isAsked, refuse } = openDesk();
+  markFilesToMask(SESSION, ['c']);
+  forgetFilesToMask(SESSION);
+  assert.equal(await isAsked('workspace_read', 'c', { dataEgress: TO_MODEL }), true);
+  assert.equal(await isAsked('workspace_read', 'c'), false);
   markFilesToMask(SESSION, ['c']);
   assert.equal(await isAsked('file_desensitization', 'c', { isForModel: false }), false);
   assert.equal(await isAsked('workspace_read', 'c'), true);

@@ -122,8 +122,13 @@ export function includesFileToMask(sessionId: string, fileIds: readonly string[]
   return filesToMask.of(askingSessionOf(sessionId)).some((fileId) => fileIds.includes(fileId));
 }
 
+/**
+ * The files also count as refused: in later questions, too, the model may read them only if the user allows it or
+ * attaches them again.
+ */
 export function markFilesToMask(sessionId: string, fileIds: readonly string[]): void {
   for (const fileId of fileIds) filesToMask.add(sessionId, fileId);
+  refuseFiles(sessionId, fileIds, true);
 }
 
 export function forgetFilesToMask(sessionId: string, endedAt?: number): void {
