@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { normalizePartyName } from '../elementIndictment/parties.ts';
 import { findDraft } from './pleadingParties.ts';
 
-const fields = ['原告', '被告', '诉讼请求', '具状人'].map((label) => ({
+const fields = ['原告', '被告', '被告单位', '诉讼请求', '具状人'].map((label) => ({
   field_id: label,
   label,
   input_type: 'text',
@@ -50,4 +50,11 @@ test('a party can be added, but several names that the draft doesn’t know may 
   assert.deepEqual(findFor([draft], { 被告: '远山公司' }), { draft });
   assert.deepEqual(findFor([draft], { 被告: '远山公司', 具状人: '张三' }), { draft });
   assert.ok('question' in findFor([draft], { 被告: '远山公司', 具状人: '李四' }));
+});
+
+test('the same client may sue somebody else, but a party can join if the others are named too, or nobody else', () => {
+  const draft = createDraft({ 原告: '张三', 被告: '李四', 诉讼请求: '还款' });
+  assert.ok('question' in findFor([draft], { 原告: '张三', 被告单位: '远山公司', 诉讼请求: '工资' }));
+  for (const others of [{ 原告: '张三', 被告: '李四' }, {} as Values])
+    assert.deepEqual(findFor([draft], { ...others, 被告单位: '远山公司' }), { draft });
 });

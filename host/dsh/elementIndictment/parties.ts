@@ -171,13 +171,19 @@ export function omitRemovedParties(
 
 /**
  * True if values with the given names may belong to a draft with the known names: no known party is removed or gets
- * another name. Parties can be added, but if several names are given and none of them is known, this is another case.
+ * another name. Parties can be added. But if several names are given and not all of them are known, they must include all
+ * known ones. Otherwise the same client may be suing somebody else, or another client the same opponent.
  */
 export function canBeSameCase(known: Names, given: Names): boolean {
   if (findRemovedParties(known, given).length > 0) return false;
-  const givenNames = [...given].filter(([, name]) => name !== '');
-  if (givenNames.some(([id, name]) => known.has(id) && !isSameName(known.get(id), name))) return false;
+  const namedParties = [...given].filter(([, name]) => name !== '');
+  if (namedParties.some(([id, name]) => known.has(id) && !isSameName(known.get(id), name))) return false;
   const knownNames = [...known.values()];
-  const isKnown = ([, name]: readonly [string, string]) => knownNames.some((one) => isSameName(one, name));
-  return known.size === 0 || givenNames.length < 2 || givenNames.some(isKnown);
+  const givenNames = namedParties.map(([, name]) => name);
+  return (
+    givenNames.length < 2 || includesNames(knownNames, givenNames) || includesNames(givenNames, knownNames)
+  );
 }
+
+const includesNames = (names: readonly string[], wanted: readonly string[]) =>
+  wanted.every((name) => names.some((one) => isSameName(one, name)));
