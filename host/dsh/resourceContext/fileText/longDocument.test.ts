@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { planUtf8Segments } from './longDocument.ts';
+import { buildSegment, planUtf8Segments } from './longDocument.ts';
 
 test('a segment ends before a number or address that would be cut in two', () => {
   for (const segments of [
@@ -9,6 +9,7 @@ test('a segment ends before a number or address that would be cut in two', () =>
     ['他的邮箱', 'zhang@example.com'],
     ['本金合计共', '1,200,000.00元'],
     ['本金合计共计', '1,200,000元'],
+    ['账户余额为', '-3,829,348.10'],
     ['合计5,000.00 ', '13800138000元'],
     ['110101199001011234,', '13800138000'],
     ['110101199001011234 ', '13800138000'],
@@ -26,4 +27,17 @@ test('a segment ends before a number or address that would be cut in two', () =>
   }
   const cardNumber = '6222 0212 3456 7890 123 ';
   assert.deepEqual(planUtf8Segments(cardNumber.repeat(6), 128)[0], { start: 0, end: cardNumber.length * 5 });
+});
+
+test('a segment inside a long table begins with the names of the columns, and contains only whole rows', () => {
+  const head = '## Sheet: 流水\n户名：张三\n日期 | 支出 | 收入';
+  const row = `2024-01-02 |  | 500.00 | ${'备注'.repeat(80)}`;
+  const text = `## Sheet: 说明\n略\n${head}\n${`${row}\n`.repeat(300)}`;
+  assert.equal(buildSegment(text, 1)?.content.indexOf('## Sheet: 说明'), '【分段 1/3】\n'.length);
+  for (const segment of [2, 3]) {
+    const { content = '' } = buildSegment(text, segment) ?? {};
+    assert.ok(content.includes(`请勿重复计入：\n${head}\n2024-01-02`));
+    assert.ok(content.includes(`重复到此为止。）\n${row}\n`) && content.endsWith(`${row}\n`));
+  }
+  assert.doesNotMatch(buildSegment('长'.repeat(60_000), 2)?.content ?? '', /重复/);
 });

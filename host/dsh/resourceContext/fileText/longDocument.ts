@@ -1,7 +1,7 @@
 // Handles texts that are too long to be sent with a question. The model gets a note instead, and can then read the text
 // in segments.
 import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
-import { measureUtf8, utf8Size } from '#shared/text.ts';
+import { cutText, measureUtf8, utf8Size } from '#shared/text.ts';
 import { findSafeEnd } from './safeCuts.ts';
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
 
@@ -66,21 +66,47 @@ export function buildSegment(
   const slice = sliceUtf8Segment(text, segment, SEGMENT_BYTES);
   if (slice === null) return null;
   const { content, totalSegments } = slice;
+  const start = planUtf8Segments(text, SEGMENT_BYTES)[segment - 1]?.start ?? 0;
   return {
-    content: `【分段 ${segment}/${totalSegments}】\n${content}`,
+    content: `【分段 ${segment}/${totalSegments}】\n${repeatSheetHead(text, start)}${content}`,
     byteLength: utf8Size(content),
     segmentInfo: { segment, totalSegments },
   };
 }
 
-/** Divides the text into ranges of at most `segmentBytes` bytes in UTF-8. Avoids cuts inside words and numbers. */
+const SHEET_HEADING = '## Sheet: ';
+/** Statements of banks have the account and the period above the names of the columns. */
+const MAX_REPEATED_LINES = 8;
+const MAX_REPEATED_LENGTH = 1000;
+
+/**
+ * If a segment begins inside a spreadsheet's table, returns the first rows of the table. Without the names of the
+ * columns, money received looks like money paid.
+ */
+function repeatSheetHead(text: string, start: number): string {
+  const headingStart = `\n${text.slice(0, start)}`.lastIndexOf(`\n${SHEET_HEADING}`);
+  if (headingStart === -1 || text.startsWith(SHEET_HEADING, start)) return '';
+  const head = text.slice(headingStart, start).split('\n', MAX_REPEATED_LINES).join('\n');
+  return `（本段接上一段的表格。该表开头的几行重复如下，仅供对照列名，请勿重复计入：\n${cutText(head, MAX_REPEATED_LENGTH)}\n重复到此为止。）\n`;
+}
+
+/** A longer line may be cut between two words. */
+const MAX_UNCUT_LINE_LENGTH = 1000;
+
+/**
+ * Divides the text into ranges of at most `segmentBytes` bytes in UTF-8. Avoids cuts inside lines, because a table's
+ * values would lose their columns, and inside words and numbers.
+ */
 export function planUtf8Segments(text: string, segmentBytes: number): { start: number; end: number }[] {
   const segments = [];
   let start = 0;
   while (start < text.length) {
     const { length } = measureUtf8(text.slice(start), segmentBytes);
     if (length === 0) break;
-    const end = findSafeEnd(text, start, start + length);
+    const limit = start + length;
+    const lastLines = text.slice(Math.max(start, limit - MAX_UNCUT_LINE_LENGTH), limit);
+    const [cutLine = ''] = (limit < text.length && /(?<=\n)[^\n]*$/.exec(lastLines)) || [];
+    const end = findSafeEnd(text, start, limit - cutLine.length);
     segments.push({ start, end });
     start = end;
   }

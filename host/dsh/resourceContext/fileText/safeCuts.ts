@@ -5,10 +5,10 @@ import { redactSensitiveContent } from '../modelCalls/contentRedaction.ts';
 /** The maximum length of a number or address, in characters. Longer pieces of text may be cut anywhere. */
 const MAX_NUMBER_LENGTH = 100;
 /**
- * Matches a piece that must not be split: an amount such as 1,200,000.00, a word, a number, an email address, or any
+ * Matches a piece that must not be split: an amount such as -1,200,000.00, a word, a number, an email address, or any
  * other single character.
  */
-const UNBREAKABLE_PIECE = /\d{1,3}(?:,\d{3})+(?!\d)(?:\.\d+)?|[\w.%+@-]+|./gsu;
+const UNBREAKABLE_PIECE = /-?\d{1,3}(?:,\d{3})+(?!\d)(?:\.\d+)?|[\w.%+@-]+|./gsu;
 
 /**
  * Returns where to end a part of the text that begins at `start` and may go up to `end`. If a cut at `end` would split
