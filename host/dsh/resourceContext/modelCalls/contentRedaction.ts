@@ -78,10 +78,10 @@ export function redactSensitiveContent(content: unknown): RedactionResult {
 const MASKED_NUMBERS_NOTICE =
   '（以上文件中的号码和邮箱已脱敏。占位符相同，不表示原号码相同：请勿据此认定两处号码一致。）';
 
-/** Masks the texts of attached files. If something was masked, a notice tells the model that the numbers may differ. */
-export function maskAttachedTexts(texts: string): string {
-  const { text, applied } = redactSensitiveContent(texts);
-  return applied ? `${text}\n${MASKED_NUMBERS_NOTICE}` : text;
+/** Masks the texts of files. If something was masked, a notice tells the model that the numbers may differ. */
+export function maskFileTexts(texts: string): Pick<RedactionResult, 'text' | 'appliedCounts'> {
+  const { text, applied, appliedCounts } = redactSensitiveContent(texts);
+  return { text: applied ? `${text}\n${MASKED_NUMBERS_NOTICE}` : text, appliedCounts };
 }
 
 const LOCAL_PART_CHARACTER = /[A-Za-z0-9._%+-]/;

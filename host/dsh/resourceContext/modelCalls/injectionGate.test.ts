@@ -32,10 +32,13 @@ test('file content is sent only if the user has clearly allowed it', () => {
   assert.deepEqual(consumeInjectionTerminals('s1'), NO_COUNTS);
 });
 
-test('allowed text is masked, and a marker is counted only once until the counts are reset', (t) => {
+test('allowed text is masked with a notice, and a marker is counted only once until the counts are reset', (t) => {
   t.after(registerSharedWorkspaceAiReadSource(consentingSource));
   const prepared = prepareWorkspaceInjectionForModel('电话13800138000', 's1');
-  assert.equal(prepared.text, '电话[已脱敏:手机号]');
+  assert.match(
+    prepared.text,
+    /^电话\[已脱敏:手机号\]\n（以上文件中的号码和邮箱已脱敏。.*勿据此认定两处号码一致。）$/,
+  );
   prepareWorkspaceInjectionForModel('正文', 's1');
   prepareWorkspaceInjectionForModel('正文', null);
   assert.deepEqual(consumeInjectionTerminals('s1'), { ...NO_COUNTS, injected: 2 });

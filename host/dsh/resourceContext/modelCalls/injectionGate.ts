@@ -3,7 +3,7 @@
 // complete.
 import { createSlot } from '../../../common/sharedSlot.ts';
 import { askingSessionOf } from '../../tools/toolServices.ts';
-import { type RedactionKind, redactSensitiveContent } from './contentRedaction.ts';
+import { maskFileTexts, type RedactionKind } from './contentRedaction.ts';
 
 export const AI_READ_DENIED_PLACEHOLDER =
   '（用户未授权助手读取当前工作空间内容，该文件正文未发送，请如实告知用户并在获得授权后重试，不要虚构该文件内容。）';
@@ -54,7 +54,7 @@ export function prepareWorkspaceInjectionForModel(
     return { outcome: 'denied', text: AI_READ_DENIED_PLACEHOLDER };
   }
   try {
-    const { text, appliedCounts } = redactSensitiveContent(injection);
+    const { text, appliedCounts } = maskFileTexts(injection);
     noteInjectionTerminal(sessionId, 'injected', marker);
     return { outcome: 'redacted', text, appliedCounts };
   } catch (error) {

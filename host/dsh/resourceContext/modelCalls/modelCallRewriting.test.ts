@@ -53,6 +53,9 @@ function registerMarker(family: 'workspaceRead' | 'documentTool' | 'webSearch', 
   return marker;
 }
 
+const MASKED_NUMBERS_NOTICE =
+  '（以上文件中的号码和邮箱已脱敏。占位符相同，不表示原号码相同：请勿据此认定两处号码一致。）';
+
 /** What the model gets in place of a test file whose text isn't sent. */
 function noteFor({ displayName, uri }: AttachedFile): string {
   const fileId = uri.split('/').at(-1);
@@ -74,7 +77,7 @@ test('tool markers are replaced with their exact texts, but file content only if
   assert.equal(consumeInjectionTerminals('s1').denied, 3);
 
   t.after(registerSharedWorkspaceAiReadSource({ aiReadFor: (sessionId) => sessionId === 's1' }));
-  const text = '电话[已脱敏:手机号]，价格 $& 元';
+  const text = `电话[已脱敏:手机号]，价格 $& 元\n${MASKED_NUMBERS_NOTICE}`;
   const expected = [
     messages[0],
     messages[1],
@@ -103,8 +106,7 @@ test('the newest message with files gets their text, and earlier files are named
   const block = contextStore
     .findActiveByMarkerLines(newerMarker)
     ?.modelContext.openForInjection('dsh-resource-proxy');
-  const maskedBlock = `${block?.replace('a@b.com', '[已脱敏:邮箱]')}
-（以上文件中的号码和邮箱已脱敏。占位符相同，不表示原号码相同：请勿据此认定两处号码一致。）`;
+  const maskedBlock = `${block?.replace('a@b.com', '[已脱敏:邮箱]')}\n${MASKED_NUMBERS_NOTICE}`;
   const invalidMarker = newerMarker.replace('v2 ', 'v2 AAAA');
 
   assert.deepEqual(

@@ -16,7 +16,7 @@ import { ENGINE_TITLE_PROMPT } from '../../engineProfile/enginePackages.ts';
 import { MARKER_TOKENS, type MarkerTokenStore } from '../../tools/markerTokenStore.ts';
 import type { ResourceContextStore } from '../contextStore.ts';
 import { formatNameForList } from '../fileNames.ts';
-import { maskAttachedTexts } from './contentRedaction.ts';
+import { maskFileTexts } from './contentRedaction.ts';
 import { type MarkerOccurrence, prepareWorkspaceInjectionForModel } from './injectionGate.ts';
 
 export const TITLE_PROMPT_PREFIX = ENGINE_TITLE_PROMPT;
@@ -261,7 +261,7 @@ function findTextToSend(
     const userText = extractUserText(message) ?? '';
     const fileContext = contextStore.findActiveByMarkerLines(userText);
     if (fileContext === null) continue;
-    const filesBlock = maskAttachedTexts(fileContext.modelContext.openForInjection(CONSUMER));
+    const filesBlock = maskFileTexts(fileContext.modelContext.openForInjection(CONSUMER)).text;
     const uris = new Set(extractDurableResourceMarkers(userText).markers.map(({ uri }) => uri));
     return filesBlock === '' ? null : { message, filesBlock, uris };
   }
