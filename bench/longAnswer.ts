@@ -1,6 +1,6 @@
 // Measures the longest time for which the page freezes while an answer of 200,000 characters streams in.
-import type { TaskRow } from '../dev/backend/model/row.ts';
-import { ROWS } from '../dev/backend/model/rows.ts';
+import type { TaskRow } from '../dev/backend/model/taskRow.ts';
+import { ROWS } from '../dev/backend/model/taskRows.ts';
 import { ClickedPage } from '../e2e/clickedPage.ts';
 import { report } from './compare.ts';
 

@@ -1,6 +1,6 @@
 // Creates tools whose work is done by the host. The plug-in only declares the tools and sends each call to the host.
 import { randomUUID } from 'node:crypto';
-import { isRecord, parseJson } from '#shared/text.ts';
+import { isRecord, parseJson } from '#shared/simpleValues.ts';
 import type { ToolFaceKey } from '../host/dsh/tools/toolFaces.ts';
 import { postToHost, readHostAccess } from './hostPost.ts';
 import type { ArgumentSchema, EnginePlugin, EngineTool, ToolCallContext } from './types.ts';

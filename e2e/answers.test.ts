@@ -4,8 +4,8 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { isDeepStrictEqual } from 'node:util';
-import type { TaskRow } from '../dev/backend/model/row.ts';
-import { ROWS } from '../dev/backend/model/rows.ts';
+import type { TaskRow } from '../dev/backend/model/taskRow.ts';
+import { ROWS } from '../dev/backend/model/taskRows.ts';
 import { pause } from '../host/common/clock.ts';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 

@@ -2,8 +2,8 @@
 import assert from 'node:assert/strict';
 import { after, before, describe, test } from 'node:test';
 import type { Page } from 'playwright-core';
-import type { TaskRow } from '../dev/backend/model/row.ts';
-import { ROWS } from '../dev/backend/model/rows.ts';
+import type { TaskRow } from '../dev/backend/model/taskRow.ts';
+import { ROWS } from '../dev/backend/model/taskRows.ts';
 import { ClickedPage } from './clickedPage.ts';
 
 const LAST_WORDS = '以上供参考。';

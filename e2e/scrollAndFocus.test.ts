@@ -5,8 +5,8 @@ import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { Locator } from 'playwright-core';
-import type { TaskRow } from '../dev/backend/model/row.ts';
-import { ROWS } from '../dev/backend/model/rows.ts';
+import type { TaskRow } from '../dev/backend/model/taskRow.ts';
+import { ROWS } from '../dev/backend/model/taskRows.ts';
 import { ClickedPage } from './clickedPage.ts';
 
 const SEARCH_CALL = { name: 'legal_retrieval', args: { query: '民法典第585条' } };

@@ -3,7 +3,7 @@
 // the disk or repaired.
 import { mkdirSync, readFileSync, unlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { cutText, isBlank, isRecord } from '#shared/text.ts';
+import { cutText, isBlank, isRecord } from '#shared/simpleValues.ts';
 import type { ResourceCacheHit } from '#shared/workspaceRequests.ts';
 import { removeTree } from './common/removal.ts';
 import { readJsonDocument, renameFile } from './common/smallDocument.ts';

@@ -2,7 +2,7 @@
 // explains this.
 import { existsSync, readFileSync } from 'node:fs';
 import type { CloseBehavior } from '#shared/shellRequests.ts';
-import { isRecord, parseJson } from '#shared/text.ts';
+import { isRecord, parseJson } from '#shared/simpleValues.ts';
 import { replaceFile } from './common/smallDocument.ts';
 
 export type { CloseBehavior };

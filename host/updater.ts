@@ -3,7 +3,7 @@
 import { appendFileSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { AppUpdater } from 'electron-updater';
-import { cutText } from '#shared/text.ts';
+import { cutText } from '#shared/simpleValues.ts';
 import { livePageOf } from './common/callerCheck.ts';
 import { errorText } from './common/errorText.ts';
 import { handleForMainPage, pushToPage } from './common/mainPageChannel.ts';

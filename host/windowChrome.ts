@@ -3,7 +3,7 @@
 // them.
 import type { BrowserWindow, BrowserWindowConstructorOptions, IpcMainInvokeEvent } from 'electron';
 import type { WindowAppearance, WindowChromeState } from '#shared/shellRequests.ts';
-import { hasOnlyKeys, isRecord } from '#shared/text.ts';
+import { hasOnlyKeys, isRecord } from '#shared/simpleValues.ts';
 import { livePageOf, trustedWindow } from './common/callerCheck.ts';
 import { pushToPage } from './common/mainPageChannel.ts';
 

@@ -1,7 +1,7 @@
 // Saves the position and size of the main window. After a restart, they are fitted to the current screen.
 import path from 'node:path';
 import type { App, BrowserWindow, Rectangle, Screen, Size } from 'electron';
-import { isRecord } from '#shared/text.ts';
+import { isRecord } from '#shared/simpleValues.ts';
 import { readJsonDocument, replaceFile } from './common/smallDocument.ts';
 
 const WINDOW_MIN_WIDTH = 960;

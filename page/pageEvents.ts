@@ -1,4 +1,4 @@
-// Events to which the parts of the page can subscribe. Most listeners are added in `registry.ts`.
+// Events to which the parts of the page can subscribe. Most listeners are added in `pageParts.ts`.
 import type { DshBridgeStreamEvent } from '#shared/protocol/bridgeTables.ts';
 import type { Conversation } from './conversation/conversation.ts';
 import type { Question, ShownTurn } from './conversation/question.ts';

@@ -2,7 +2,7 @@
 // and records all requests.
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { json } from 'node:stream/consumers';
-import type { ModelStep } from './model/row.ts';
+import type { ModelStep } from './model/taskRow.ts';
 import { answerSteps, type ChatRequest } from './scriptedModel.ts';
 
 const PIECE_LENGTH = 8;

@@ -3,7 +3,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { json } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import { cutText, parseJson } from '#shared/text.ts';
+import { cutText, parseJson } from '#shared/simpleValues.ts';
 import { type ChatMessage, errorIn, MODEL_NAME_HEADER } from '../engine/model.ts';
 import { postJson } from '../engine/post.ts';
 

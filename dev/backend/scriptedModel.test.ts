@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { ROWS } from './model/rows.ts';
+import { ROWS } from './model/taskRows.ts';
 import { answerSteps, type ChatMessage } from './scriptedModel.ts';
 
 const TOOLS = ROWS.flatMap(({ tool }) => (tool ? [{ function: { name: tool } }] : []));

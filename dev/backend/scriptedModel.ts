@@ -1,12 +1,12 @@
 // A stand-in for the model, which works with fixed rules. The words in the question decide which tools it calls: see
-// model/rows.ts. To call a certain tool, write a line "调用 <tool> <JSON arguments>" in the question.
-import { isFilled, isRecord, parseJson } from '#shared/text.ts';
+// model/taskRows.ts. To call a certain tool, write a line "调用 <tool> <JSON arguments>" in the question.
+import { isFilled, isRecord, parseJson } from '#shared/simpleValues.ts';
 import { ENGINE_TITLE_PROMPT } from '../../host/dsh/engineProfile/enginePackages.ts';
 import { filesNamedIn, WHICH_FILE_QUESTION } from './model/meantFiles.ts';
-import { type ModelStep, ownWordsIn, type TaskRow, type ToolResult, type Turn } from './model/row.ts';
-import { ROWS } from './model/rows.ts';
 import { describeSearchResults } from './model/searchResults.ts';
 import { answerAsSubAgent, SUB_AGENT_PROMPT } from './model/subAgents.ts';
+import { type ModelStep, ownWordsIn, type TaskRow, type ToolResult, type Turn } from './model/taskRow.ts';
+import { ROWS } from './model/taskRows.ts';
 
 export interface ChatMessage {
   readonly role: string;

@@ -1,7 +1,7 @@
 // Builds the list of messages for the model from the events of a session. Corrects what strict providers would refuse,
 // such as invalid tool calls that a model has written.
 import { randomUUID } from 'node:crypto';
-import { isRecord, parseJson } from '#shared/text.ts';
+import { isRecord, parseJson } from '#shared/simpleValues.ts';
 import type { ChatMessage, ModelAnswer, ToolCallRequest } from './model.ts';
 import type { Session } from './sessions.ts';
 

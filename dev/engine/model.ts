@@ -1,5 +1,5 @@
 // Calls a model through the chat completions API and reads the answer as a stream.
-import { isFilled, isRecord, parseJson, textOrEmpty } from '#shared/text.ts';
+import { isFilled, isRecord, parseJson, textOrEmpty } from '#shared/simpleValues.ts';
 import { createLineSplitter } from '../../host/dsh/sidecarProcess.ts';
 import { postJson } from './post.ts';
 import type { ModelRoute } from './profile.ts';

@@ -3,7 +3,7 @@
 import type { Dialog, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from 'electron';
 import { app } from './app.ts';
 import { BrowserWindow } from './browserWindow.ts';
-import { type DialogKind, desk } from './desk.ts';
+import { type DialogKind, desk } from './desktopState.ts';
 import { settings } from './settings.ts';
 
 const ERROR_BOX_BLOCK_MS = 150_000;

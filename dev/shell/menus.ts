@@ -7,7 +7,7 @@ import type {
 } from 'electron';
 import { app } from './app.ts';
 import { BrowserWindow } from './browserWindow.ts';
-import { desk } from './desk.ts';
+import { desk } from './desktopState.ts';
 
 type Role = NonNullable<MenuItemConstructorOptions['role']>;
 

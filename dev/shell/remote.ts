@@ -1,7 +1,7 @@
 // For tests: the process that has started the application can send functions. They run here and can use the stand-in
 // for Electron. Their results are sent back.
 import { app } from './app.ts';
-import { desk } from './desk.ts';
+import { desk } from './desktopState.ts';
 import * as electron from './electron.ts';
 import { lateAnswers } from './pages/channels.ts';
 

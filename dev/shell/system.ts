@@ -1,7 +1,7 @@
 // Stands in for Electron's `screen`, and for `shell`, which opens links and files in other programs.
 import { spawn } from 'node:child_process';
 import type { Display, Rectangle, Shell } from 'electron';
-import { desk } from './desk.ts';
+import { desk } from './desktopState.ts';
 import { printFromShell } from './say.ts';
 import { settings } from './settings.ts';
 

@@ -7,7 +7,7 @@ import type {
   Tray as ElectronTray,
   NotificationConstructorOptions,
 } from 'electron';
-import { desk } from './desk.ts';
+import { desk } from './desktopState.ts';
 import type { StandInImage } from './images.ts';
 import type { Menu } from './menus.ts';
 

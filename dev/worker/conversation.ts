@@ -1,6 +1,6 @@
 // Exports a conversation as a Word or PDF file. The file contains the title and all messages, each with the name of its
 // author.
-import { isFilled, isListOf, isRecord, isTextUpTo } from '#shared/text.ts';
+import { isFilled, isListOf, isRecord, isTextUpTo } from '#shared/simpleValues.ts';
 import { WorkFailure } from './failure.ts';
 import type { Params } from './main.ts';
 import { escapeMarkdown } from './markdown.ts';

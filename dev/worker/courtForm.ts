@@ -1,6 +1,6 @@
 // A short court form, the only one that this worker has. Defines the form's fields, and creates the document from their
 // values.
-import { isRecord, textOrEmpty, toText } from '#shared/text.ts';
+import { isRecord, textOrEmpty, toText } from '#shared/simpleValues.ts';
 import { WorkFailure } from './failure.ts';
 import type { Params } from './main.ts';
 import { escapeMarkdown } from './markdown.ts';

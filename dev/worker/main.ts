@@ -1,5 +1,5 @@
 // A stand-in for the document worker, with the same protocol: each request and each answer is one line of JSON.
-import { isRecord, parseJson, textOrEmpty } from '#shared/text.ts';
+import { isRecord, parseJson, textOrEmpty } from '#shared/simpleValues.ts';
 import { createLineSplitter } from '../../host/dsh/sidecarProcess.ts';
 import { exportConversation } from './conversation.ts';
 import { findTemplates, getTemplate, renderForm } from './courtForm.ts';

@@ -1,7 +1,7 @@
 // Creates a copy of a document in which personal data and the words chosen by the user are masked.
 import path from 'node:path';
 import { MOBILE_NUMBER_SHAPES, maskNumbers, type NumberShape } from '#shared/sensitiveShapes.ts';
-import { isFilled, isListOf, isRecord, parseJson, textOrEmpty } from '#shared/text.ts';
+import { isFilled, isListOf, isRecord, parseJson, textOrEmpty } from '#shared/simpleValues.ts';
 import { type XlsxSheet, xlsx } from '../../host/common/testDocuments.ts';
 import { documentFormatForExtension } from '../../host/dsh/documentWorker/fileFormats.ts';
 import { UNREAD_REST_NOTICE } from '../../host/dsh/resourceContext/fileText/longDocument.ts';

@@ -1,6 +1,6 @@
 // Stores the files that the host has sent. Reads them, converts them to PDF, or creates new documents from them.
 import { hash } from 'node:crypto';
-import { textOrEmpty } from '#shared/text.ts';
+import { textOrEmpty } from '#shared/simpleValues.ts';
 import { dropOldest } from '../../host/common/dropOldest.ts';
 import { WorkFailure } from './failure.ts';
 import type { Params } from './main.ts';

@@ -1,5 +1,5 @@
 // Asks the host whether a tool call may run. If this request fails, the call is denied.
-import { cutText } from '#shared/text.ts';
+import { cutText } from '#shared/simpleValues.ts';
 import { ENGINE_ASK_USER_TOOL, ENGINE_PRESENT_TOOL } from '../../host/dsh/engineProfile/enginePackages.ts';
 import {
   PRE_EXECUTE_DECISION_ENDPOINT_PATH,

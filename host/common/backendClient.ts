@@ -1,6 +1,6 @@
 // Sends the host's requests to the maker's cloud backend. If a request fails, the result says why, and no error is
 // thrown.
-import { isRecord, parseJson } from '#shared/text.ts';
+import { isRecord, parseJson } from '#shared/simpleValues.ts';
 import { type Clock, realClock, withTimeLimit } from './clock.ts';
 
 export interface BackendHttpRequest {

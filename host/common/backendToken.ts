@@ -1,4 +1,4 @@
-import { isRecord } from '#shared/text.ts';
+import { isRecord } from '#shared/simpleValues.ts';
 
 /**
  * Returns the user id in a backend token, or null if there is none. The signature isn't checked, so the id proves

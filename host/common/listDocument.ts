@@ -1,6 +1,6 @@
 // Stores a list in a small JSON file, the oldest entry first. If the list gets too long, the oldest entries are
 // removed.
-import { isRecord, parseJson } from '#shared/text.ts';
+import { isRecord, parseJson } from '#shared/simpleValues.ts';
 import type { DocumentFiles } from './smallDocument.ts';
 
 const FILE_VERSION = 1;

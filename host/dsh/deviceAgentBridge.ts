@@ -1,7 +1,7 @@
 // Reads the id that this PC has in the user's cloud account, and registers the PC again if the backend may have
 // forgotten the id. The file with the id is written only by the device agent.
 import { hostname as systemHostname } from 'node:os';
-import { cutText, isRecord, parseJson, withoutTrailing } from '#shared/text.ts';
+import { cutText, isRecord, parseJson, withoutTrailing } from '#shared/simpleValues.ts';
 import { type BackendHttp, callBackend, tokenHeader } from '../common/backendClient.ts';
 import { DEFAULT_BASE_URL } from '../common/backendOrigins.ts';
 import { deviceIdOf, readDeviceId } from '../localWorkspace/device-agent/deviceId.ts';

@@ -3,7 +3,7 @@
 // until it is too old.
 import { type GrayscalePolicy, isGrayscalePolicy } from '#shared/policyResolver.ts';
 import type { GrayscalePolicySnapshot } from '#shared/protocol/agentRequests.ts';
-import { isFilled, textOrEmpty, withoutTrailing } from '#shared/text.ts';
+import { isFilled, textOrEmpty, withoutTrailing } from '#shared/simpleValues.ts';
 import { type BackendHttp, callBackend, readEnvelope, tokenHeader } from '../common/backendClient.ts';
 import { resolveVoktTokenUserId } from '../common/backendToken.ts';
 import type { BoundedLogger } from './boundedLog.ts';

@@ -2,7 +2,7 @@
 // `local://` references and the folders of paths. Each step takes linear time, even for a very long text: a pattern
 // either fails after a few characters, or the search continues after the characters that were checked.
 import { DURABLE_MARKER_TAG, FRAME_TITLES, MARKER_FAMILIES } from '#shared/markerFamilies.ts';
-import { toText } from '#shared/text.ts';
+import { toText } from '#shared/simpleValues.ts';
 import {
   maskApiKeys,
   maskBearerCredentials,

@@ -1,6 +1,6 @@
 // Changes the console's methods, such as `console.log`, so that they remove sensitive data from the texts and objects
 // that they log.
-import { cutText } from '#shared/text.ts';
+import { cutText } from '#shared/simpleValues.ts';
 import { sanitizeLogText } from './logSanitizer.ts';
 
 const SANITIZED_CONSOLE_METHODS = ['log', 'info', 'warn', 'error', 'debug', 'trace'] as const;

@@ -3,7 +3,7 @@
 // Without any answer, only the workspace and cloud tools are enabled.
 import { existsSync } from 'node:fs';
 import { filledTextUpTo } from '#shared/recordShape.ts';
-import { isRecord, withoutTrailing } from '#shared/text.ts';
+import { isRecord, withoutTrailing } from '#shared/simpleValues.ts';
 import { type BackendHttp, callBackend, readEnvelope, tokenHeader } from '../common/backendClient.ts';
 import { resolveVoktTokenUserId } from '../common/backendToken.ts';
 import { readJsonDocument, replaceFile } from '../common/smallDocument.ts';

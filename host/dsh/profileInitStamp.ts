@@ -3,7 +3,7 @@
 // or invalid, or if a necessary file is missing, the profile is initialised again.
 import path from 'node:path';
 import { isOneOf } from '#shared/protocol/guards.ts';
-import { isFilled, isRecord, parseJson } from '#shared/text.ts';
+import { isFilled, isRecord, parseJson } from '#shared/simpleValues.ts';
 import { dshRuntimeExeFilename } from '../packagedResources.ts';
 import type { EngineFileAdapter } from './engineProfile/engineFiles.ts';
 import {

@@ -1,6 +1,6 @@
 // Masks secrets in texts before they are logged: all registered secrets, and values after labels such as `token=`,
 // `cookie:` or `secret:`.
-import { toText } from '#shared/text.ts';
+import { toText } from '#shared/simpleValues.ts';
 
 export const REDACTED_PLACEHOLDER = '<redacted>';
 export const MAX_REGISTERED_SECRETS = 256;

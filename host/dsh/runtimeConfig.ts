@@ -2,7 +2,7 @@
 // `RuntimeConfig` once. Later, only its tools are enabled or disabled, according to the account's configuration.
 import { existsSync } from 'node:fs';
 import path from 'node:path';
-import { withoutTrailing } from '#shared/text.ts';
+import { withoutTrailing } from '#shared/simpleValues.ts';
 import { dshRuntimeExeFilename } from '../packagedResources.ts';
 import type { ToolFaceKey } from './tools/toolFaces.ts';
 

@@ -2,7 +2,7 @@
 // the engine's process. The engine itself starts later, when there is a credential for the models.
 import { spawn } from 'node:child_process';
 import path from 'node:path';
-import { withoutTrailing } from '#shared/text.ts';
+import { withoutTrailing } from '#shared/simpleValues.ts';
 import { type BackendOrigins, backendOrigins, getSyncApiBaseUrl } from '../common/backendOrigins.ts';
 import { realClock } from '../common/clock.ts';
 import { errorText } from '../common/errorText.ts';

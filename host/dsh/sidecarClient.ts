@@ -1,7 +1,7 @@
 // Sends the host's commands to the running engine and opens its streams. The engine's cookie is stored only in memory.
 import { randomUUID } from 'node:crypto';
 import type { UserQuestionAnswer } from '#shared/protocol/agentRequests.ts';
-import { isRecord, parseJson, textOrEmpty } from '#shared/text.ts';
+import { isRecord, parseJson, textOrEmpty } from '#shared/simpleValues.ts';
 import { type Clock, realClock, withTimeLimit } from '../common/clock.ts';
 import type { BoundedLogger } from './boundedLog.ts';
 import {

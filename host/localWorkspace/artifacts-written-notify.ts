@@ -1,5 +1,5 @@
 // Tells the page that the host has written files into a shared workspace. The page then copies them to the cloud.
-import { isRecord, textOrEmpty } from '#shared/text.ts';
+import { isRecord, textOrEmpty } from '#shared/simpleValues.ts';
 import type { WorkspacePushPayload } from '#shared/workspaceRequests.ts';
 
 type ArtifactsWrittenPayload = WorkspacePushPayload<'onArtifactsWritten'>;

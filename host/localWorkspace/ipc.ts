@@ -1,6 +1,6 @@
 // Connects the local workspace with the page, which sends requests through channels, and with the rest of the host.
 import type { IpcMain, WebContents } from 'electron';
-import { isRecord } from '#shared/text.ts';
+import { isRecord } from '#shared/simpleValues.ts';
 import { WORKSPACE_CHANNELS, type WorkspaceMethod } from '#shared/workspaceChannels.ts';
 import type { WorkspaceAnswer, WorkspaceInput } from '#shared/workspaceRequests.ts';
 import { findCallerRefusal, livePageOf } from '../common/callerCheck.ts';

@@ -2,7 +2,7 @@
 // in its settings file. If that file is damaged, Electron creates a new system key, and the workspace's data could
 // never be read again. On other systems, the settings contain no system key, and nothing is copied.
 import path from 'node:path';
-import { isRecord } from '#shared/text.ts';
+import { isRecord } from '#shared/simpleValues.ts';
 import { errorText } from '../common/errorText.ts';
 import { readJsonDocument, replaceFile } from '../common/smallDocument.ts';
 import { readIfPresent } from './local-agent-crypto.ts';

@@ -1,7 +1,7 @@
 // Records which files of shared workspaces have a copy in the cloud, which content was copied last, and which copies
 // were deleted in the cloud. File names are encrypted. The page does the copying: nothing here contacts the cloud.
 import { createHash } from 'node:crypto';
-import { isBlank, isRecord, isWholeNumber, textOrEmpty, toText } from '#shared/text.ts';
+import { isBlank, isRecord, isWholeNumber, textOrEmpty, toText } from '#shared/simpleValues.ts';
 import type { CloudDeletedRecord, FileMirrorMapping } from '#shared/workspaceCopies.ts';
 import { USER_FILE_AREAS, type UserFileArea } from '#shared/workspaceRecords.ts';
 import type { PageRequest } from '#shared/workspaceRequests.ts';

@@ -2,13 +2,13 @@
 // workspace, which is created if there is none.
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';
-import { isBlank } from '#shared/text.ts';
+import { isBlank } from '#shared/simpleValues.ts';
 import type { BootstrapState, PublicWorkspace } from '#shared/workspaceRecords.ts';
 import { errorText } from '../common/errorText.ts';
 import type { LinkedWorkspaceStore } from './linked-workspace-store.ts';
 import { createLocalId } from './local-agent-crypto.ts';
 import { sanitizeErrorCode, storeError } from './store/errors.ts';
-import { isMatch, WORKSPACE_ID_PATTERN } from './store/input.ts';
+import { isMatch, WORKSPACE_ID_PATTERN } from './store/inputChecks.ts';
 import type { OwnerRequest, WorkspaceRequest } from './store/records.ts';
 import type { ActiveWorkspaceScope } from './store/workspaceRegistry.ts';
 

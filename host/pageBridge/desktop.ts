@@ -1,6 +1,6 @@
 // The page's `desktop` object: requests about the application's window, version and updates.
 import type { DesktopUpdaterState } from '#shared/shellRequests.ts';
-import { isFilled } from '#shared/text.ts';
+import { isFilled } from '#shared/simpleValues.ts';
 import { createShellCalls } from './shellCalls.ts';
 import type { PageTransport } from './transport.ts';
 

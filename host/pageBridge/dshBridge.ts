@@ -9,7 +9,7 @@ import {
   type DshBridgeResult,
 } from '#shared/protocol/bridgeTables.ts';
 import { PROTOCOL_VERSION } from '#shared/protocol/vocabulary.ts';
-import { isRecord } from '#shared/text.ts';
+import { isRecord } from '#shared/simpleValues.ts';
 import type { PushListener } from './transport.ts';
 
 export interface DshRendererTransport {

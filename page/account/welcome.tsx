@@ -1,9 +1,9 @@
 // The page that is shown while nobody is signed in.
 import { useSignal } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
+import { handleSignIn } from '../activeWorkspace.ts';
 import { Action } from '../common/action.tsx';
 import { notifyFailure } from '../common/notices.ts';
-import { handleSignIn } from '../desk.ts';
 import { ClosingTheWindow } from '../settings/closingTheWindow.tsx';
 import { ThisComputer } from '../settings/thisComputer.tsx';
 import { Updates } from '../settings/updates.tsx';

@@ -2,8 +2,8 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { BrowserGuestLease } from '#shared/shellRequests.ts';
 import { user } from '../account/account.ts';
+import { desk } from '../activeWorkspace.ts';
 import { notify, notifyFailure } from '../common/notices.ts';
-import { desk } from '../desk.ts';
 import { hollarvineDesktop } from '../host.ts';
 import { closeTab } from '../tabs.ts';
 

@@ -10,12 +10,12 @@ import {
   type DshBridgeErrorCode,
 } from '#shared/protocol/bridgeTables.ts';
 import { type DshProjectedEventDto, isTurnEnd } from '#shared/protocol/eventFields.ts';
+import { desk } from '../activeWorkspace.ts';
 import { runAfterComposition } from '../common/inputMethod.ts';
 import { announce } from '../conversation/announcements.tsx';
 import type { Conversation } from '../conversation/conversation.ts';
 import { discardOrReturnCardText, saveCardText } from '../conversation/draft.ts';
 import { questionBox } from '../conversation/questionField.ts';
-import { desk } from '../desk.ts';
 import { askAgent } from '../host.ts';
 import type { AgentNews } from '../pageEvents.ts';
 

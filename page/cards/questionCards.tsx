@@ -1,6 +1,6 @@
 // Cards with questions from the agent. The user chooses options, writes an answer, or both.
 import type { DshQuestionItemDto } from '#shared/protocol/projectedEvents.ts';
-import { isBlank } from '#shared/text.ts';
+import { isBlank } from '#shared/simpleValues.ts';
 import { focusWhenDrawn } from '../common/focus.ts';
 import { attempt } from '../common/notices.ts';
 import type { Conversation } from '../conversation/conversation.ts';

@@ -3,8 +3,8 @@
 import { effect, signal } from '@preact/signals';
 import { type CloudDeletedRecord, cloudFileNameOf, type FileMirrorMapping } from '#shared/workspaceCopies.ts';
 import { askBackend } from '../account/account.ts';
+import { desk, refreshWorkspaces } from '../activeWorkspace.ts';
 import { pause } from '../common/pause.ts';
-import { desk, refreshWorkspaces } from '../desk.ts';
 import { type CaseFile, type CaseFiles, createCaseFiles } from '../files/caseFiles.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { readWorkspace } from '../workspace/workspaces.ts';

@@ -1,13 +1,13 @@
 // Copies finished turns of shared workspaces to the user's cloud account. The page hands them to the host, which sends
 // them. The host reports when a conversation got a new copy, or when its copy was deleted.
-import { isBlank } from '#shared/text.ts';
+import { isBlank } from '#shared/simpleValues.ts';
 import type { DeletionMark, TurnDigest } from '#shared/workspaceCopies.ts';
 import type { WorkspacePushPayload } from '#shared/workspaceRequests.ts';
+import { desk, turnsOf } from '../activeWorkspace.ts';
 import { notify, notifyFailure } from '../common/notices.ts';
 import { type Conversations, openConversations, titleOf } from '../conversation/conversations.ts';
 import { answerWithWarnings } from '../conversation/findings.ts';
 import type { ShownTurn } from '../conversation/question.ts';
-import { desk, turnsOf } from '../desk.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import type { EndedTurn } from '../pageEvents.ts';
 import { findSharedWorkspace } from './sharedWorkspaces.ts';

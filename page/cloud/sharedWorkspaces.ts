@@ -1,6 +1,6 @@
 // Reads and changes which workspaces are shared with the user's cloud account.
+import { desk } from '../activeWorkspace.ts';
 import { markLatestRequest } from '../common/latestRequest.ts';
-import { desk } from '../desk.ts';
 import { askWorkspace } from '../host.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
 

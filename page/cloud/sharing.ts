@@ -1,8 +1,8 @@
 // Starts and stops sharing. Files and conversations of a shared workspace are copied to the user's cloud account.
+import { desk, refreshWorkspaces, turnsOf } from '../activeWorkspace.ts';
 import { askToConfirm, notify } from '../common/notices.ts';
 import { pause } from '../common/pause.ts';
 import { type Conversations, openConversations } from '../conversation/conversations.ts';
-import { desk, refreshWorkspaces, turnsOf } from '../desk.ts';
 import type { CaseFile } from '../files/caseFiles.ts';
 import { askWorkspace } from '../host.ts';
 import { readWorkspace, type Workspace } from '../workspace/workspaces.ts';

@@ -2,11 +2,11 @@
 // turn after which each message is shown.
 import { computed, signal } from '@preact/signals';
 import type { InboxEvent } from '#shared/workspaceCopies.ts';
+import { desk } from '../activeWorkspace.ts';
 import { notifyFailure } from '../common/notices.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import type { Conversations } from '../conversation/conversations.ts';
 import type { ShownTurn } from '../conversation/question.ts';
-import { desk } from '../desk.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { findSharedWorkspace } from './sharedWorkspaces.ts';
 

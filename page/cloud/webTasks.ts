@@ -1,20 +1,20 @@
 // Handles instructions that the user has written on the web for this computer. Each instruction becomes a question in a
 // local conversation. The copy of this turn brings the answer back to the web.
 import { effect } from '@preact/signals';
-import { isBlank, textOrEmpty } from '#shared/text.ts';
+import { isBlank, textOrEmpty } from '#shared/simpleValues.ts';
 import type { ClaimedTask, TaskReceipt, TurnDigest } from '#shared/workspaceCopies.ts';
 import { provideModelAccess, user } from '../account/account.ts';
+import { desk, openInBackground } from '../activeWorkspace.ts';
 import { isWaitingForUser } from '../cards/openCards.ts';
 import { notifyFailure } from '../common/notices.ts';
 import { pause } from '../common/pause.ts';
 import { pickStoredFields } from '../conversation/attaching.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import type { Conversations } from '../conversation/conversations.ts';
-import { unlistConversation } from '../conversation/draft.ts';
+import { discardUnsentConversation } from '../conversation/draft.ts';
 import { explainIncompleteAnswer } from '../conversation/ending.ts';
 import { answerWithWarnings } from '../conversation/findings.ts';
 import type { ShownTurn } from '../conversation/question.ts';
-import { desk, openInBackground } from '../desk.ts';
 import { adoptCurrentVersion } from '../files/userVersions.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import type { EndedTurn } from '../pageEvents.ts';
@@ -111,7 +111,7 @@ async function askHere(task: ClaimedTask): Promise<boolean> {
     await conversation.ask({ text, files, taskId: task.task_id });
   } catch (error) {
     // The host will do the task itself. If the conversation was created for this question, remove it from the list.
-    if (conversation.turns.length === 0) await unlistConversation(conversation);
+    if (conversation.turns.length === 0) await discardUnsentConversation(conversation);
     throw error;
   }
   return true;

@@ -12,7 +12,7 @@ import {
   DSH_RUNTIME_FAILURE_COPY,
   dshRuntimeFailureCopy,
 } from '#shared/runtimeFailureCopy.ts';
-import { ownValue } from '#shared/text.ts';
+import { ownValue } from '#shared/simpleValues.ts';
 import { WORKSPACE_NOT_UTF8_NOTICE, WORKSPACE_UNAVAILABLE_NOTICE } from '#shared/workspaceResourceRef.ts';
 import type { UserErrorCode } from '../../host/localWorkspace/store/errors.ts';
 

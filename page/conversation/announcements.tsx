@@ -1,6 +1,6 @@
 // Tells users of screen readers when an answer begins or ends, or when the agent waits for them.
 import { signal } from '@preact/signals';
-import { desk } from '../desk.ts';
+import { desk } from '../activeWorkspace.ts';
 import type { Conversation } from './conversation.ts';
 
 /** An object, so that two announcements with the same text have different keys. */

@@ -2,10 +2,10 @@
 // cloud work a second time, or if an attached file has changed.
 import { workIdOfTurn } from '#shared/cloudTaskStages.ts';
 import { ATTACH_AGAIN_ADVICE } from '#shared/workspaceResourceRef.ts';
+import { followedConversation, openInBackground, textIfWorkspaceOpen } from '../activeWorkspace.ts';
 import { isCausedBy } from '../common/errorTexts.ts';
 import { askToConfirm } from '../common/notices.ts';
 import { pause } from '../common/pause.ts';
-import { followedConversation, openInBackground, textIfWorkspaceOpen } from '../desk.ts';
 import { isInCloud, waitingFilesOf } from '../files/agentFiles.ts';
 import { adoptCurrentVersion } from '../files/userVersions.ts';
 import { isPromptOnWay, listRunningWork } from '../host.ts';

@@ -1,11 +1,11 @@
 // The open conversation: its turns, and below them the agent's cards and the place for the next question.
 import { useEffect, useRef } from 'preact/hooks';
+import { desk } from '../activeWorkspace.ts';
 import { ignoreClicksOnMovedCards } from '../common/accidentalClicks.ts';
 import { attempt } from '../common/notices.ts';
-import { desk } from '../desk.ts';
 import { type DroppedItem, processDroppedFiles } from '../files/droppedFiles.ts';
 import { createDropHandlers } from '../files/dropTarget.ts';
-import { agentCards } from '../registry.ts';
+import { agentCards } from '../pageParts.ts';
 import { attachWhenReady } from './attaching.ts';
 import { Composer } from './composer.tsx';
 import { TurnList } from './turnList.tsx';

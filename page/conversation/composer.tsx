@@ -4,7 +4,7 @@ import { focusWhenDrawn } from '../common/focus.ts';
 import { Menu } from '../common/menu.tsx';
 import { attempt } from '../common/notices.ts';
 import { distinctName } from '../files/sameNames.ts';
-import { questionChips, questionMenu } from '../registry.ts';
+import { questionChips, questionMenu } from '../pageParts.ts';
 import type { Conversation } from './conversation.ts';
 import { changeDraft, detachFile, draft, isDraftLoaded, sendDraft } from './draft.ts';
 import { PermissionControls } from './permissionControls.tsx';

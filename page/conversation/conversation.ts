@@ -12,10 +12,10 @@ import { eventsOfType, isTurnEnd } from '#shared/protocol/eventFields.ts';
 import { artifactKeyOf } from '#shared/protocol/index.ts';
 import type { ArtifactRefDto } from '#shared/protocol/projectedEvents.ts';
 import { provideModelAccess } from '../account/account.ts';
+import { textIfWorkspaceOpen } from '../activeWorkspace.ts';
 import { wordsForUnsentFile } from '../common/errorTexts.ts';
 import { notify, notifyFailure } from '../common/notices.ts';
 import { pause } from '../common/pause.ts';
-import { textIfWorkspaceOpen } from '../desk.ts';
 import type { WaitingFile } from '../files/agentFiles.ts';
 import { pinUserVersions } from '../files/userVersions.ts';
 import { agentStatus, askAgent, followSession, isPromptOnWay } from '../host.ts';
@@ -23,7 +23,7 @@ import { pageEvents } from '../pageEvents.ts';
 import { hasLeftWorkspace } from '../workspace/workspaces.ts';
 import { announce } from './announcements.tsx';
 import type { Conversations } from './conversations.ts';
-import { keptDraftOf, saveDrafts, unlistConversation } from './draft.ts';
+import { discardUnsentConversation, keptDraftOf, saveDrafts } from './draft.ts';
 import { explainIncompleteAnswer } from './ending.ts';
 import { type Draft, hasQuestion } from './joinedDrafts.ts';
 import { promptOf } from './prompt.ts';
@@ -304,7 +304,7 @@ export class Conversation {
     const isEmpty = this.turns.length === this.#unsentQuestions.size;
     if (this.#isNewInList && isEmpty && !this.isDeleted) {
       this.#isNewInList = false;
-      await unlistConversation(this).catch(notifyFailure);
+      await discardUnsentConversation(this).catch(notifyFailure);
     } else await this.#save();
   }
 

@@ -1,8 +1,8 @@
 // Lists the workspace's conversations in the sidebar. The conversation that was used last comes first.
+import { desk, openConversation } from '../activeWorkspace.ts';
 import { Action } from '../common/action.tsx';
 import { Menu } from '../common/menu.tsx';
-import { desk, openConversation } from '../desk.ts';
-import { conversationMarks, conversationMenu } from '../registry.ts';
+import { conversationMarks, conversationMenu } from '../pageParts.ts';
 import type { ConversationEntry } from './conversations.ts';
 
 export function ConversationList() {

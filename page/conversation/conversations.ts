@@ -1,7 +1,7 @@
 // The conversations of a workspace, with their titles, turns and unsent questions. The page stores them in the host's
 // encrypted cache. The engine has its own record of each conversation.
 import { signal } from '@preact/signals';
-import { cutCodePoints, toOneLine } from '#shared/text.ts';
+import { cutCodePoints, toOneLine } from '#shared/simpleValues.ts';
 import { isTooLongToSaveError } from '../common/errorTexts.ts';
 import type { UnsavedText } from '../files/openText.ts';
 import { askCache } from '../host.ts';

@@ -1,5 +1,5 @@
+import { deleteConversation, desk } from '../activeWorkspace.ts';
 import { askToConfirm } from '../common/notices.ts';
-import { deleteConversation, desk } from '../desk.ts';
 import type { ConversationEntry } from './conversations.ts';
 
 export async function confirmDeletion({ id, title, cloudId }: ConversationEntry): Promise<void> {

@@ -1,13 +1,13 @@
 // The draft: the question that the user is writing, with its files and choices. Each conversation in the list has its
 // own draft. Drafts are saved, so they are still there after a restart.
 import { effect, signal } from '@preact/signals';
-import { cutText, isBlank, toOneLine } from '#shared/text.ts';
+import { cutText, isBlank, toOneLine } from '#shared/simpleValues.ts';
 import { ATTACH_AGAIN_ADVICE, DISPLAY_NAME_MAX_LENGTH } from '#shared/workspaceResourceRef.ts';
+import { desk, textIfWorkspaceOpen } from '../activeWorkspace.ts';
 import { runAfterComposition } from '../common/inputMethod.ts';
 import { notifyFailure } from '../common/notices.ts';
 import { pause } from '../common/pause.ts';
 import { clearUndoHistory } from '../common/undo.ts';
-import { desk, textIfWorkspaceOpen } from '../desk.ts';
 import { idOf } from '../files/userVersions.ts';
 import { hasLeftWorkspace } from '../workspace/workspaces.ts';
 import { waitForFiles } from './attaching.ts';
@@ -284,7 +284,7 @@ export async function sendQuestion(
  * Takes a conversation off the list because its only question wasn't sent. The text in its question box moves to the
  * box for new conversations.
  */
-export async function unlistConversation(conversation: Conversation): Promise<void> {
+export async function discardUnsentConversation(conversation: Conversation): Promise<void> {
   const { id, conversations } = conversation;
   if (id === null) return;
   // No `await` until the text has moved: the user may go on writing in the question box, or leave the conversation.

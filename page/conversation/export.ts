@@ -1,7 +1,7 @@
 // Exports a conversation as a Word or PDF document, which is saved like a download.
+import { desk, openInBackground, turnsOf } from '../activeWorkspace.ts';
 import { notify } from '../common/notices.ts';
 import { pause } from '../common/pause.ts';
-import { desk, openInBackground, turnsOf } from '../desk.ts';
 import { download } from '../files/download.ts';
 import { askAgent } from '../host.ts';
 import type { ConversationEntry, Conversations } from './conversations.ts';

@@ -2,7 +2,7 @@
 // are split and nothing is left out.
 import type { ConversationToExport } from '#shared/protocol/agentRequests.ts';
 import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
-import { cutText, isBlank } from '#shared/text.ts';
+import { cutText, isBlank } from '#shared/simpleValues.ts';
 import { sourceName } from '../sources/sourceName.ts';
 import { answerWithWarnings, type CheckedTurn } from './findings.ts';
 

@@ -1,7 +1,7 @@
 // Notices about what is wrong with an answer, for example if an article of law wasn't found, or if the user didn't get
 // a file. Copies of the answer must contain them too: otherwise, an invented article would seem to be checked.
 import type { DshTurnView } from '#shared/messageProjection.ts';
-import { isFilled } from '#shared/text.ts';
+import { isFilled } from '#shared/simpleValues.ts';
 
 export interface CheckedTurn {
   readonly view: DshTurnView | null;

@@ -1,7 +1,7 @@
 // The steps that the agent takes for an answer, one per line. Some can be opened to show details.
 import { useState } from 'preact/hooks';
 import type { DshTurnView } from '#shared/messageProjection.ts';
-import { stepDetails } from '../registry.ts';
+import { stepDetails } from '../pageParts.ts';
 import type { TurnProps } from './turn.tsx';
 
 export type Step = DshTurnView['traceTimeline'][number];

@@ -1,11 +1,11 @@
 // Shows a question with its answer: what the agent thinks and does, then the text, then how the answer ended.
 import { useMemo, useState } from 'preact/hooks';
 import type { DshTurnView } from '#shared/messageProjection.ts';
-import { ownValue } from '#shared/text.ts';
+import { ownValue } from '#shared/simpleValues.ts';
 import { Action } from '../common/action.tsx';
 import { fileCalled } from '../files/hostNames.ts';
 import { distinctName } from '../files/sameNames.ts';
-import { answerExtras } from '../registry.ts';
+import { answerExtras } from '../pageParts.ts';
 import { Answer } from './answer.tsx';
 import { askAgain } from './askAgain.ts';
 import type { Conversation } from './conversation.ts';

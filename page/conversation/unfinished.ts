@@ -1,7 +1,7 @@
 // After a reload of the page, follows all conversations again in which an answer was being written, even in workspaces
 // that aren't open. The agent may be waiting for the user there.
 import { effect } from '@preact/signals';
-import { desk, followedConversations, openInBackground } from '../desk.ts';
+import { desk, followedConversations, openInBackground } from '../activeWorkspace.ts';
 import { openConversations } from './conversations.ts';
 
 interface Unfinished {

@@ -1,8 +1,8 @@
 // The professional work that the user can choose for a question. Masking is done on this computer. Everything else is
 // done in the cloud, and may go on after the answer.
 import { DSH_CAPABILITY_RULES } from '#shared/routeDecision.ts';
+import { followFor } from '../activeWorkspace.ts';
 import { changeDraft, draft } from '../conversation/draft.ts';
-import { followFor } from '../desk.ts';
 import type { EndedTurn } from '../pageEvents.ts';
 
 /**

@@ -1,7 +1,7 @@
 import { DSH_CAPABILITY_RULES } from '#shared/routeDecision.ts';
+import { desk } from '../activeWorkspace.ts';
 import { arrivalsFor } from '../conversation/attaching.ts';
 import { draft } from '../conversation/draft.ts';
-import { desk } from '../desk.ts';
 import { chooseCapability, chosenCapability } from './capabilities.ts';
 import { MaskingSettings } from './maskingSettings.tsx';
 

@@ -5,12 +5,12 @@ import type { ArtifactDecision, ArtifactDecisionOutcome } from '#shared/protocol
 import { CLOUD_TASK_TURN_PREFIX } from '#shared/protocol/bridgeTables.ts';
 import { type DshProjectedEventDto, eventsOfType, isTurnEnd } from '#shared/protocol/eventFields.ts';
 import type { ArtifactRefDto } from '#shared/protocol/projectedEvents.ts';
+import { desk, followDuring } from '../activeWorkspace.ts';
 import { wordsForUnsavedFile } from '../common/errorTexts.ts';
 import { notify, notifyFailure } from '../common/notices.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import type { ShownTurn } from '../conversation/question.ts';
 import type { TurnProps } from '../conversation/turn.tsx';
-import { desk, followDuring } from '../desk.ts';
 import { askAgent } from '../host.ts';
 import type { AgentNews } from '../pageEvents.ts';
 import { hasLeftWorkspace } from '../workspace/workspaces.ts';

@@ -1,10 +1,10 @@
 // Lists the files that were dropped into the open conversation. They belong only to this conversation.
 import { useEffect, useState } from 'preact/hooks';
+import { desk } from '../activeWorkspace.ts';
 import { Action } from '../common/action.tsx';
 import { askToConfirm, notify, notifyFailure } from '../common/notices.ts';
 import { attachWhenReady } from '../conversation/attaching.ts';
 import { detachFile, draft } from '../conversation/draft.ts';
-import { desk } from '../desk.ts';
 import type { CaseFile, CaseFiles } from './caseFiles.ts';
 import { openFile } from './openDocument.ts';
 

@@ -1,10 +1,10 @@
 // Actions for the open file, such as saving, attaching, renaming and deleting.
+import { desk } from '../activeWorkspace.ts';
 import { hasCopyOnWeb } from '../cloud/sharing.ts';
 import { formatTime } from '../common/dates.ts';
 import { markLatestRequest } from '../common/latestRequest.ts';
 import { askToConfirm, notify } from '../common/notices.ts';
 import { attachWhenReady } from '../conversation/attaching.ts';
-import { desk } from '../desk.ts';
 import { type FileVersion, splitName } from './caseFiles.ts';
 import { shownHash } from './documentContent.ts';
 import { download } from './download.ts';

@@ -1,6 +1,6 @@
 // Saves data of the page in a file that the user chooses.
+import { textIfWorkspaceOpen } from '../activeWorkspace.ts';
 import { notify } from '../common/notices.ts';
-import { textIfWorkspaceOpen } from '../desk.ts';
 import { hollarvineDesktop } from '../host.ts';
 
 /** The workspace from which each file was downloaded, by the name of the file. */

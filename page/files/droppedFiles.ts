@@ -1,4 +1,4 @@
-import { textIfWorkspaceOpen } from '../desk.ts';
+import { textIfWorkspaceOpen } from '../activeWorkspace.ts';
 
 export interface DroppedItem {
   readonly file: File;

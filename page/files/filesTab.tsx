@@ -1,6 +1,6 @@
 // The tab with the workspace's files. It shows a search field and several lists or, if a file is open, that file.
+import { desk } from '../activeWorkspace.ts';
 import { Action } from '../common/action.tsx';
-import { desk } from '../desk.ts';
 import { shortcutLabel } from '../shortcuts.ts';
 import { Attachments } from './attachments.tsx';
 import type { CaseFiles } from './caseFiles.ts';

@@ -2,13 +2,13 @@
 // the user can discard his changes.
 import { effect, signal } from '@preact/signals';
 import { createRef } from 'preact';
+import { desk } from '../activeWorkspace.ts';
 import { drawNow } from '../common/drawing.ts';
 import { isCausedBy } from '../common/errorTexts.ts';
 import { focusWhenDrawn } from '../common/focus.ts';
 import { markLatestRequest } from '../common/latestRequest.ts';
 import { askToConfirm, notice, notify } from '../common/notices.ts';
 import { flushAllSaves } from '../conversation/conversations.ts';
-import { desk } from '../desk.ts';
 import { showTab } from '../tabs.ts';
 import type { CaseFile } from './caseFiles.ts';
 import { readContent } from './documentContent.ts';

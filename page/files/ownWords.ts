@@ -34,7 +34,10 @@ export class OwnWords {
     return [...hashesAsTrigrams, ...[...this.#trigrams].slice(0, MAX_KEPT_TRIGRAMS)];
   }
 
-  /** Call this after each save. If the user has only deleted something, the words of earlier saves stay remembered. */
+  /**
+   * Call this after each save, so that the words it added are remembered. If it only deleted text, the remaining words
+   * of earlier saves are kept.
+   */
   markSaved(before: string, text: string): void {
     this.#formerTextHashes.add(shortHashOf(before));
     // If the user has brought back an earlier text himself, that text is the current one again.

@@ -4,7 +4,7 @@ import { useMemo } from 'preact/hooks';
 import { normalizeName } from '#shared/nameSpellings.ts';
 import { Action } from '../common/action.tsx';
 import { formatTime } from '../common/dates.ts';
-import { fileMarks } from '../registry.ts';
+import { fileMarks } from '../pageParts.ts';
 import { showWorkspaceFolder } from '../workspace/workspaces.ts';
 import type { CaseFile, CaseFiles } from './caseFiles.ts';
 import { openFile } from './openDocument.ts';

@@ -3,11 +3,11 @@
 // cache.
 import { type Signal, signal } from '@preact/signals';
 import type { RefObject } from 'preact';
+import type { Desk } from '../activeWorkspace.ts';
 import { isCausedBy, isTooLongToSaveError, wordsForWorkspaceFailure } from '../common/errorTexts.ts';
 import { runAfterComposition } from '../common/inputMethod.ts';
 import { notify } from '../common/notices.ts';
 import { replaceField } from '../common/textField.ts';
-import type { Desk } from '../desk.ts';
 import { areCopies, type CaseFile, type CaseFiles, type FileVersion } from './caseFiles.ts';
 import { type Content, readContent, shownHash } from './documentContent.ts';
 import type { OpenText, UnsavedText } from './openText.ts';
@@ -174,8 +174,8 @@ export function createSafekeeping(
       return copyFile.version;
     });
     copy.value = { file: copyFile, reason: `《${original.name}》${reason}`, madeAt: performance.now() };
-    // The user's version isn't in the original file any more. So the host refuses questions with this file, until the
-    // user attaches it again.
+    // The original no longer contains what the user wrote. Remember the hash of his text as his version: the host then
+    // refuses questions with the original until he attaches it again.
     rememberUserVersion({ ...original, content_hash: copyFile.content_hash });
     // The copy contains the user's words, so they no longer need protection in the original.
     currentOwnWords = new OwnWords();
@@ -209,7 +209,7 @@ export function createSafekeeping(
     if (!isSaved) await save();
   }
 
-  /** Stores unsaved text in the host's encrypted cache. If nothing is unsaved, deletes it there. */
+  /** Stores the unsaved text in the host's encrypted cache, or removes it there if everything is saved. */
   async function storeUnsaved(): Promise<void> {
     stopTimer();
     if (!isChanged()) return clearUnsaved();

@@ -1,5 +1,5 @@
 // Distinguishes files with the same name by their folders.
-import { desk } from '../desk.ts';
+import { desk } from '../activeWorkspace.ts';
 import type { PlacedFile } from './hostNames.ts';
 
 export function folderOf({ relative_path, area }: PlacedFile): string {

@@ -1,9 +1,9 @@
 // Remembers which version of each file the user has last saved or attached. Only this version may be sent with his
 // questions. The file may contain something else: other programs write to it, and a synchronised drive may bring back
 // an older text.
+import { desk } from '../activeWorkspace.ts';
 import { cacheKeyOf, cachePlaceOf } from '../conversation/cacheKeys.ts';
 import type { AttachedFile } from '../conversation/question.ts';
-import { desk } from '../desk.ts';
 import { askCache, askWorkspace } from '../host.ts';
 import { hashOf } from './contentHash.ts';
 

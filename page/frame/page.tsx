@@ -2,10 +2,10 @@
 import { useEffect } from 'preact/hooks';
 import { user } from '../account/account.ts';
 import { Welcome } from '../account/welcome.tsx';
+import { openConversation } from '../activeWorkspace.ts';
 import { NoticeBar } from '../common/noticeBar.tsx';
 import { Announcements } from '../conversation/announcements.tsx';
 import { Chat } from '../conversation/chat.tsx';
-import { openConversation } from '../desk.ts';
 import { openFileSearch } from '../files/lists.ts';
 import { areSettingsOpen, Settings } from '../settings/settings.tsx';
 import { listenForCommands } from '../shortcuts.ts';

@@ -1,15 +1,15 @@
 // The window's left edge: the workspace, its conversations, and who is signed in.
 import { signOut, user } from '../account/account.ts';
+import { openConversation } from '../activeWorkspace.ts';
 import { Action } from '../common/action.tsx';
 import { ConversationList } from '../conversation/conversationList.tsx';
 import { withdrawQuestions } from '../conversation/draft.ts';
-import { openConversation } from '../desk.ts';
 import { closeAndFinishChecks } from '../files/openDocument.ts';
 import { openSettings } from '../settings/settings.tsx';
 import { shortcutLabel } from '../shortcuts.ts';
 import { isSidebarOpen } from '../tabs.ts';
 import { LostFolders } from '../workspace/lostFolders.tsx';
-import { WaitingElsewhere, WorkspaceChoice } from '../workspace/workspaceChoice.tsx';
+import { OtherWorkspaceAlert, WorkspaceChoice } from '../workspace/workspaceChoice.tsx';
 
 /** Signs the user out. Before that, the open file is saved, and unsent questions return to the question box. */
 async function saveAndSignOut(): Promise<void> {
@@ -28,7 +28,7 @@ export function Sidebar() {
         新对话
       </Action>
       <ConversationList />
-      <WaitingElsewhere />
+      <OtherWorkspaceAlert />
       <footer>
         <span>{user.value?.name}</span>
         <Action run={openSettings}>设置</Action>

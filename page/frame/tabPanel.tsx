@@ -1,7 +1,7 @@
 // The right edge of the window: the tabs, and the buttons that open them. In a narrow window, there are also buttons
 // for the conversation and the sidebar.
 import { user } from '../account/account.ts';
-import { tabs } from '../registry.ts';
+import { tabs } from '../pageParts.ts';
 import {
   isSidebarOpen,
   loadedTabs,

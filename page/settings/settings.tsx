@@ -2,7 +2,7 @@
 import { signal } from '@preact/signals';
 import { useEffect, useRef } from 'preact/hooks';
 import { NoticeBar } from '../common/noticeBar.tsx';
-import { settingsSections } from '../registry.ts';
+import { settingsSections } from '../pageParts.ts';
 
 export const areSettingsOpen = signal(false);
 

@@ -1,8 +1,8 @@
 // The tab that lists the sources of an answer.
 import { useEffect, useMemo, useRef } from 'preact/hooks';
 import type { CitationDto } from '#shared/protocol/projectedEvents.ts';
+import { desk } from '../activeWorkspace.ts';
 import type { ShownTurn } from '../conversation/question.ts';
-import { desk } from '../desk.ts';
 import { sourcesOf, wantedSource } from './source.ts';
 
 export function SourcesTab() {

@@ -2,12 +2,12 @@
 // disk isn't connected. With a new folder, the user can open the old conversations again.
 import { useEffect, useState } from 'preact/hooks';
 import { isNamedAfter } from '#shared/nameSpellings.ts';
+import { desk, switchWorkspace } from '../activeWorkspace.ts';
 import { Action } from '../common/action.tsx';
 import { markLatestRequest } from '../common/latestRequest.ts';
 import { askToConfirm, notify } from '../common/notices.ts';
 import { openConversations } from '../conversation/conversations.ts';
 import { hasText } from '../conversation/draft.ts';
-import { desk, switchWorkspace } from '../desk.ts';
 import { closeForWorkspaceChange } from '../files/openDocument.ts';
 import { removeWithConversations } from './removal.ts';
 import {

@@ -1,8 +1,8 @@
 // Removes a workspace from the list. The user's own files stay in their folder.
+import { deleteConversation, desk, openActiveWorkspace, refreshWorkspaces } from '../activeWorkspace.ts';
 import { unlinkFromCloud } from '../cloud/sharing.ts';
 import { askToConfirm } from '../common/notices.ts';
 import { deleteAllConversations, openConversations } from '../conversation/conversations.ts';
-import { deleteConversation, desk, openActiveWorkspace, refreshWorkspaces } from '../desk.ts';
 import { closeAndFinishChecks } from '../files/openDocument.ts';
 import { removeOnce } from '../removals.ts';
 import { activateInsteadOf, isFolderLost, removeWorkspace, type Workspace } from './workspaces.ts';

@@ -1,13 +1,13 @@
 // Shows which workspace is open. Lets the user switch to another one, add a folder and open the workspace's menu.
+import { desk, followedConversation, openConversation, switchWorkspace } from '../activeWorkspace.ts';
 import { sessionsWaitingForUser } from '../cards/openCards.ts';
 import { Action } from '../common/action.tsx';
 import { markLatestRequest } from '../common/latestRequest.ts';
 import { Menu } from '../common/menu.tsx';
 import { attempt } from '../common/notices.ts';
 import type { Conversation } from '../conversation/conversation.ts';
-import { desk, followedConversation, openConversation, switchWorkspace } from '../desk.ts';
 import { closeForWorkspaceChange } from '../files/openDocument.ts';
-import { workspaceMenu } from '../registry.ts';
+import { workspaceMenu } from '../pageParts.ts';
 import { offerFormerWorkspace } from './lostFolders.tsx';
 import { addWorkspace, detailsOf, pickFolder } from './workspaces.ts';
 
@@ -39,7 +39,7 @@ export function WorkspaceChoice() {
  * A button that appears when the agent needs the user in another workspace. It doesn't name that workspace: the name
  * may be a client's, and another client may be looking at the screen.
  */
-export function WaitingElsewhere() {
+export function OtherWorkspaceAlert() {
   const { all, active } = desk.value.workspaces;
   const others = all.filter(({ id }) => id !== active?.id);
   const first = sessionsWaitingForUser()

@@ -1,5 +1,5 @@
+import { refreshWorkspaces } from '../activeWorkspace.ts';
 import { NameField } from '../common/nameField.tsx';
-import { refreshWorkspaces } from '../desk.ts';
 import { renameWorkspace, type Workspace } from './workspaces.ts';
 
 /** Lets the user rename the workspace. The folder keeps its name. */

@@ -1,7 +1,7 @@
 // How the scripted model reads a file of the case, and answers questions about its text.
 import { filesOfKind, KIND_OF_FILE, NAME_WITH_EXTENSION, QUOTED_NAME, withCaseFiles } from './meantFiles.ts';
 import { passagesOn, pointsNamedIn } from './passages.ts';
-import { type ModelStep, type NamedFile, type TaskRow, type ToolResult, toolCallSteps } from './row.ts';
+import { type ModelStep, type NamedFile, type TaskRow, type ToolResult, toolCallSteps } from './taskRow.ts';
 
 const MAX_EXCERPT_LENGTH = 300;
 const ASKS_ABOUT_FILE = new RegExp(

@@ -1,5 +1,5 @@
 // If the user wants a formal opinion, the scripted model asks the cloud agent, and repeats the cloud agent's answer.
-import type { TaskRow, ToolResult, Turn } from './row.ts';
+import type { TaskRow, ToolResult, Turn } from './taskRow.ts';
 
 const CAPABILITIES = [
   { words: /起诉状/, id: 'legal.element.indictment' },

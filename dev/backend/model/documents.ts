@@ -1,6 +1,6 @@
 // How the scripted model converts attached files to PDF, and saves letters as Word files.
 import { LETTER_KINDS_TEXT, type Letter, letterFor, letterRequestPattern } from './letters.ts';
-import type { TaskRow, Turn } from './row.ts';
+import type { TaskRow, Turn } from './taskRow.ts';
 
 const TOOL = 'document_capability';
 

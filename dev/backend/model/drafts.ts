@@ -1,12 +1,12 @@
 // How the scripted model writes a draft, and reads it again when the user asks for it. It can also ask the user
 // questions, and then repeats his answers.
-import { parseJson } from '#shared/text.ts';
+import { parseJson } from '#shared/simpleValues.ts';
 import { ENGINE_ASK_USER_TOOL } from '../../../host/dsh/engineProfile/enginePackages.ts';
 import { linesWithoutFrame, stepsToReadFile } from './caseFiles.ts';
 import { LETTER_KINDS_TEXT, letterFor, letterRequestPattern } from './letters.ts';
 import { filesInResult, stepsToSearch, withCaseFiles } from './meantFiles.ts';
 import { isPresented, stepsToWriteAndPresent } from './presentedFiles.ts';
-import { type TaskRow, type ToolResult, type Turn, toolCallSteps } from './row.ts';
+import { type TaskRow, type ToolResult, type Turn, toolCallSteps } from './taskRow.ts';
 
 const DRAFT_PATH = '草稿.md';
 

@@ -1,7 +1,7 @@
 // Templates for the letters and pleadings that the scripted model drafts. It fills in a name only if the question
 // states it clearly, and otherwise leaves a blank. The facts are the user's own words, with a note that he should
 // rewrite them.
-import { ownWordsIn, type Turn } from './row.ts';
+import { ownWordsIn, type Turn } from './taskRow.ts';
 
 export interface Letter {
   readonly name: string;

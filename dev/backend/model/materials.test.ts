@@ -5,7 +5,7 @@ import { TRACKED_CHANGES_NOTICE } from '../../../host/dsh/resourceContext/fileTe
 import { listEvidence, reviewContract } from './materials.ts';
 import { filesNamedIn } from './meantFiles.ts';
 import { passagesOn, pointsNamedIn } from './passages.ts';
-import type { ToolResult } from './row.ts';
+import type { ToolResult } from './taskRow.ts';
 
 const createTurn = (task: string, ...results: readonly ToolResult[]) => ({
   task,

@@ -1,13 +1,13 @@
 // How the scripted model works with the user's files: it reviews contracts, lists evidence, masks files, and fills in
 // pleadings.
-import { isFilled, isRecord, parseJson } from '#shared/text.ts';
+import { isFilled, isRecord, parseJson } from '#shared/simpleValues.ts';
 import { isFileNotice } from '../../../host/dsh/resourceContext/fileText/extractedText.ts';
 import { SCANNED_OCR_MARKER_ANCHOR } from '../../../host/dsh/resourceContext/fileText/scannedPages.ts';
 import { draftLetter, stepsToWriteLetter } from './drafts.ts';
 import { letterRequestPattern } from './letters.ts';
 import { filesOfKind, hasPastedText, materialIn, withCaseFiles } from './meantFiles.ts';
 import { passagesOn, quote, REVIEW_POINTS } from './passages.ts';
-import { type TaskRow, type ToolResult, type Turn, toolCallSteps } from './row.ts';
+import { type TaskRow, type ToolResult, type Turn, toolCallSteps } from './taskRow.ts';
 
 const fileIdsOf = ({ files }: Turn) => files.map(({ id }) => id);
 

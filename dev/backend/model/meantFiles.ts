@@ -1,5 +1,5 @@
 // How the scripted model finds out which files a question means, even if they aren't attached.
-import { isRecord, parseJson } from '#shared/text.ts';
+import { isRecord, parseJson } from '#shared/simpleValues.ts';
 import { removeFramingCharacters } from '#shared/workspaceResourceRef.ts';
 import { withoutLetterRequest } from './letters.ts';
 import {
@@ -10,7 +10,7 @@ import {
   type ToolResult,
   type Turn,
   toolCallSteps,
-} from './row.ts';
+} from './taskRow.ts';
 
 /** A file name in 《》, but not the title of a law. */
 export const QUOTED_NAME = /《([^《》]{1,100}(?<!法|法典|编|条例|规定|规则|解释|办法))》/;

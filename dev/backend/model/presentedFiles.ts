@@ -1,6 +1,6 @@
 // How the scripted model writes files and hands them over to the user.
 import { ENGINE_PRESENT_TOOL } from '../../../host/dsh/engineProfile/enginePackages.ts';
-import type { ModelStep, TaskRow, Turn } from './row.ts';
+import type { ModelStep, TaskRow, Turn } from './taskRow.ts';
 
 interface MadeFile {
   readonly path: string;

@@ -1,6 +1,6 @@
 // How the scripted model answers from the user's knowledge bases, with an installed skill, or without any source.
 import { relayed } from './delegation.ts';
-import type { TaskRow } from './row.ts';
+import type { TaskRow } from './taskRow.ts';
 
 /** Cites an article without looking it up, so that the host has a citation to check. */
 export const answerFromMemory: TaskRow = {

@@ -1,6 +1,6 @@
 // How the scripted model reports search results: it quotes the first text with its number, or lists some judgments.
-import { isRecord, parseJson } from '#shared/text.ts';
-import type { ToolResult } from './row.ts';
+import { isRecord, parseJson } from '#shared/simpleValues.ts';
+import type { ToolResult } from './taskRow.ts';
 
 interface SearchResult {
   readonly number: string;

@@ -1,6 +1,6 @@
 // How the scripted model gives parts of a question to sub-agents, and how it answers as a sub-agent.
-import { createSearchRow, type TaskRow } from './row.ts';
 import { describeSearchResults } from './searchResults.ts';
+import { createSearchRow, type TaskRow } from './taskRow.ts';
 
 const PARTS_REQUEST = /分头查[：:](.+)/;
 /** The host allows at most this many sub-agents at a time. */

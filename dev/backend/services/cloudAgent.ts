@@ -2,7 +2,7 @@
 // as 处理失败, decide how the task ends.
 import { dshDelegationCapabilityQualityOf } from '#shared/delegationQuality.ts';
 import { dshCapabilityNameOf } from '#shared/routeDecision.ts';
-import { textOrEmpty } from '#shared/text.ts';
+import { textOrEmpty } from '#shared/simpleValues.ts';
 import { docx } from '../../../host/common/testDocuments.ts';
 import { findArticles } from '../library/statutes.ts';
 import {

@@ -1,5 +1,5 @@
 // Services with which a PC copies its conversations to the cloud, and asks what has changed in them.
-import { isRecord, textOrEmpty } from '#shared/text.ts';
+import { isRecord, textOrEmpty } from '#shared/simpleValues.ts';
 import { dataReply, errorReply, type ServiceGroup } from '../service.ts';
 import {
   conversationsOf,

@@ -1,5 +1,5 @@
 // Services for searches: statutes, web pages, judgments, and the user's knowledge bases and skills.
-import { textOrEmpty } from '#shared/text.ts';
+import { textOrEmpty } from '#shared/simpleValues.ts';
 import type { Account } from '../accounts.ts';
 import { bestMatches } from '../library/find.ts';
 import { JUDGMENTS } from '../library/judgments.ts';

@@ -1,6 +1,6 @@
 // Services for tasks that the user gives to his PC on the web. The PC claims a task, reports its progress and sends the
 // answer. If the PC can't answer by itself, it asks the assistant in the cloud.
-import { isRecord, textOrEmpty } from '#shared/text.ts';
+import { isRecord, textOrEmpty } from '#shared/simpleValues.ts';
 import { docx } from '../../../host/common/testDocuments.ts';
 import { bytesReply, errorReply, type ServiceGroup, type SignedInCall } from '../service.ts';
 import { addMessage, changeMessage, findConversation } from '../sync/conversations.ts';

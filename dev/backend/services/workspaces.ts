@@ -1,6 +1,6 @@
 // Services for workspaces that a PC shares with the cloud, and for the copies of their files. The page lists and
 // uploads copies, and the host downloads them.
-import { textOrEmpty } from '#shared/text.ts';
+import { textOrEmpty } from '#shared/simpleValues.ts';
 import { bytesReply, errorReply, type ServiceGroup } from '../service.ts';
 import { findWorkspace, putFile, registerWorkspace } from '../sync/workspaces.ts';
 

@@ -1,6 +1,6 @@
 // Checks a file from the cloud before it is written to the disk: its name, type, size and hash.
 import { hash } from 'node:crypto';
-import { isFilled, toText } from '#shared/text.ts';
+import { isFilled, toText } from '#shared/simpleValues.ts';
 import { ARTIFACT_MAX_FILE_BYTES } from './candidates.ts';
 import { bareFileName } from './contentChecks.ts';
 import {

@@ -1,5 +1,5 @@
 // Downloads a file that a cloud task has made, checks it, and writes it into the engine's sandbox.
-import { isFilled, withoutTrailing } from '#shared/text.ts';
+import { isFilled, withoutTrailing } from '#shared/simpleValues.ts';
 import { tokenHeader } from '../../common/backendClient.ts';
 import { cloudAgentTaskPath } from '../cloudAgent/client.ts';
 import {

@@ -2,7 +2,7 @@
 // files as if the engine had presented them. Each task counts as a turn of its own.
 import { isTextualArtifactType } from '#shared/delegationQuality.ts';
 import { CLOUD_TASK_TURN_PREFIX } from '#shared/protocol/bridgeTables.ts';
-import { textOrEmpty, toText, utf8Size } from '#shared/text.ts';
+import { textOrEmpty, toText, utf8Size } from '#shared/simpleValues.ts';
 import { sanitizeDisplayName } from '#shared/workspaceResourceRef.ts';
 import { ARTIFACT_MAX_TEXT_BYTES } from './candidates.ts';
 import { MEDIA_TYPE_BY_EXTENSION } from './fileTypes.ts';

@@ -1,6 +1,6 @@
 // Checks whether a file from the agent has the type that its extension claims, and whether its name can be used.
 import path from 'node:path';
-import { toText } from '#shared/text.ts';
+import { toText } from '#shared/simpleValues.ts';
 import { extensionOf } from '../../localWorkspace/store/fileKinds.ts';
 import {
   type ArtifactExtension,

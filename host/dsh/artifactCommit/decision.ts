@@ -4,7 +4,7 @@
 import { hash } from 'node:crypto';
 import type { ArtifactDecisionOutcome } from '#shared/protocol/agentRequests.ts';
 import { replaceMarkersByNames } from '#shared/resourceMarker.ts';
-import { isFilled } from '#shared/text.ts';
+import { isFilled } from '#shared/simpleValues.ts';
 import {
   ARTIFACT_MAX_FILE_BYTES,
   ARTIFACT_MAX_TURN_TOTAL_BYTES,

@@ -14,7 +14,7 @@ import {
   type Stats,
 } from 'node:fs';
 import path from 'node:path';
-import { isFilled } from '#shared/text.ts';
+import { isFilled } from '#shared/simpleValues.ts';
 import { isBelow } from '../../localWorkspace/store/paths.ts';
 
 type LinkStatus = Pick<Stats, 'isSymbolicLink' | 'isFile' | 'nlink'>;

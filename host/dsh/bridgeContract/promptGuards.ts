@@ -27,7 +27,7 @@ import {
   textUpTo,
   type ValueRule,
 } from '#shared/recordShape.ts';
-import { isListOf, isRecord, isWholeNumber, parseJson } from '#shared/text.ts';
+import { isListOf, isRecord, isWholeNumber, parseJson } from '#shared/simpleValues.ts';
 
 const MAX_SELECTION_SNAPSHOT_LENGTH = 8192;
 const FORBIDDEN_IN_TERM = /[\0\r\n]/;

@@ -1,5 +1,5 @@
 // Handles the agent's `case_search`: searches the database of judgments and returns its answer unchanged.
-import { parseJson, textOrEmpty, withoutTrailing } from '#shared/text.ts';
+import { parseJson, textOrEmpty, withoutTrailing } from '#shared/simpleValues.ts';
 import { type BackendHttp, callBackend, tokenHeader } from '../../common/backendClient.ts';
 import type { Clock } from '../../common/clock.ts';
 import { authorizeToolCall, type ToolAuthority } from '../tools/authorizeToolCall.ts';

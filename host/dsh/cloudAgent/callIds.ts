@@ -1,7 +1,7 @@
 // Chooses the id under which a tool call is sent to the cloud agent. If an id was sent before, the cloud returns the
 // existing task. So a call gets a new id if the engine has used its id for another task.
 import { hash } from 'node:crypto';
-import { textOrEmpty } from '#shared/text.ts';
+import { textOrEmpty } from '#shared/simpleValues.ts';
 import { idKey } from '../tools/idKey.ts';
 import type { ToolCall } from '../tools/toolCall.ts';
 import { createTurnNotes } from '../tools/turnNotes.ts';

@@ -1,6 +1,6 @@
 // The HTTP client of the cloud agent: starts tasks, follows their events, reads their status and cancels them. It saves
 // nothing and never repeats a request. All errors are `CloudAgentError`s.
-import { withoutTrailing } from '#shared/text.ts';
+import { withoutTrailing } from '#shared/simpleValues.ts';
 import { type BackendHttp, callBackend, openBackendStream, tokenHeader } from '../../common/backendClient.ts';
 import type { Clock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';

@@ -9,7 +9,7 @@ import {
   isWholeNumber,
   parseJson,
   textOrEmpty,
-} from '#shared/text.ts';
+} from '#shared/simpleValues.ts';
 import { redactSensitiveContent } from '../resourceContext/index.ts';
 import type { CloudAgentDelegateInput, CloudAgentResourceRef } from './client.ts';
 import type { Delegation } from './delegation.ts';

@@ -12,7 +12,7 @@ import {
   type Delegation,
   isPendingFor,
 } from './delegation.ts';
-import type { createTaskHandover } from './handover.ts';
+import type { createTaskSubmitter } from './handover.ts';
 import { REASON_FOR_UNCONFIRMED_WORK } from './noResultReasons.ts';
 import { isUnconfirmed, type OpenTask, type OpenTasks } from './openTasks.ts';
 import type { TaskAccess } from './taskAccess.ts';
@@ -21,7 +21,7 @@ import type { CloudDelegateTaskRegistry } from './taskRegistry.ts';
 import type { createResultRelay } from './taskResult.ts';
 
 interface DelegationsDeps
-  extends Pick<ReturnType<typeof createTaskHandover>, 'handOver' | 'cancel' | 'cancelSoon'> {
+  extends Pick<ReturnType<typeof createTaskSubmitter>, 'handOver' | 'cancel' | 'cancelSoon'> {
   readonly relayResult: ReturnType<typeof createResultRelay>;
   /** The signed-in user's access to his tasks. Null if nobody is signed in. */
   readonly accessNow: () => TaskAccess | null;

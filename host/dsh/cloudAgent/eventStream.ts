@@ -1,5 +1,5 @@
 // Parses the cloud agent's event streams: splits the incoming text into frames, and reads the event in each frame.
-import { isRecord, parseJson } from '#shared/text.ts';
+import { isRecord, parseJson } from '#shared/simpleValues.ts';
 
 export interface CloudAgentSseEvent {
   /** Null if the frame has no id. */

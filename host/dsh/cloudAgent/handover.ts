@@ -52,7 +52,7 @@ interface HandoverDeps {
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
 }
 
-export function createTaskHandover(deps: HandoverDeps) {
+export function createTaskSubmitter(deps: HandoverDeps) {
   const { callIds, tasks, openTasks, notices, clock, now, logger } = deps;
   /** Tasks for which the cloud hasn't yet answered a request to start or cancel them. */
   const pending = new Set<Delegation>();

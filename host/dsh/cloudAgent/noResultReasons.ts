@@ -1,6 +1,6 @@
 // Explains to the user why a task has brought no result. The cloud's own explanation is used if it is in Chinese.
 import type { CloudDelegateTerminalStatus } from '#shared/delegationQuality.ts';
-import { toOneLine } from '#shared/text.ts';
+import { toOneLine } from '#shared/simpleValues.ts';
 import { CLOUD_AGENT_VERSION_CONFLICT_NOTICE, CloudAgentError } from './client.ts';
 import { type TaskEnd, textOf } from './taskFollower.ts';
 

@@ -1,5 +1,5 @@
 // Reads the cloud agent's responses and errors.
-import { isRecord, parseJson, textOrEmpty } from '#shared/text.ts';
+import { isRecord, parseJson, textOrEmpty } from '#shared/simpleValues.ts';
 import { readEnvelope } from '../../common/backendClient.ts';
 
 /** At most this many entries of a list are read. The rest is ignored. */

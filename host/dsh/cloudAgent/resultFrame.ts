@@ -3,7 +3,7 @@ import {
   CLOUD_DELEGATE_TERMINAL_LEADS,
   type CloudDelegateTerminalStatus,
 } from '#shared/delegationQuality.ts';
-import { cutText, isBlank } from '#shared/text.ts';
+import { cutText, isBlank } from '#shared/simpleValues.ts';
 import { frameInjection } from '../tools/injectionFrame.ts';
 import type { CloudAgentArtifactSummary } from './client.ts';
 

@@ -2,7 +2,7 @@
 // costs the user points, so the same task must not be started twice.
 import { workIdOfTurn } from '#shared/cloudTaskStages.ts';
 import { DELEGATION_CAPABILITY_ID_PATTERN } from '#shared/protocol/bridgeTables.ts';
-import { isBlank, textOrEmpty } from '#shared/text.ts';
+import { isBlank, textOrEmpty } from '#shared/simpleValues.ts';
 import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { type FamilyEntry, MARKER_TOKENS, type MarkerTokenStore } from '../tools/markerTokenStore.ts';
@@ -18,7 +18,7 @@ import { CloudAgentHttpClient } from './client.ts';
 import { CLOUD_DELEGATE_TOOL_ID } from './delegation.ts';
 import { buildDelegateInput } from './delegationRequest.ts';
 import { Delegations } from './delegations.ts';
-import { createTaskHandover } from './handover.ts';
+import { createTaskSubmitter } from './handover.ts';
 import { REASON_FOR_LOCAL_WORK } from './noResultReasons.ts';
 import type { OpenTasks } from './openTasks.ts';
 import { createTaskAccess } from './taskAccess.ts';
@@ -74,7 +74,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   const tasks = deps.taskRegistry ?? createCloudDelegateTaskRegistry({ now, logger });
   const callIds = createCallIds(now);
   const sharedDeps = { tasks, openTasks, callIds, notices, clock, now, pollIntervalMs, logger };
-  const { waitForCloudResponses, ...handover } = createTaskHandover({
+  const { waitForCloudResponses, ...handover } = createTaskSubmitter({
     ...sharedDeps,
     buildRequest: (delegation) => buildDelegateInput(delegation, choices, deps.resolveAttachmentInjection),
   });

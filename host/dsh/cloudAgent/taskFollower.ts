@@ -1,7 +1,7 @@
 // Follows a task of the cloud agent until it ends, and reports its progress. If the event stream breaks off, the host
 // asks for the task's status every few seconds.
 import type { CloudDelegateTerminalStatus } from '#shared/delegationQuality.ts';
-import { textOrEmpty } from '#shared/text.ts';
+import { textOrEmpty } from '#shared/simpleValues.ts';
 import { createAwakeClock } from '../../common/awakeClock.ts';
 import type { Clock, TimerHandle } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';

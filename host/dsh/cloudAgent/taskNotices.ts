@@ -39,7 +39,7 @@ export interface TaskListeners {
   readonly onDelegatedConversation?: (notice: OfTask<{ conversationId: string }>) => void;
 }
 
-/** What is needed to report a task to the user. The task may never have been sent to the cloud. */
+/** What is needed to report a task to the user, even if it never reached the cloud. */
 interface ReportedWork extends Pick<Delegation, 'askingSessionId' | 'taskId' | 'capabilityId'> {
   readonly call: Pick<Delegation['call'], 'callId'>;
 }

@@ -6,7 +6,7 @@ import {
   validateCloudDelegateTerminal,
 } from '#shared/delegationQuality.ts';
 import { dshCapabilityNameOf } from '#shared/routeDecision.ts';
-import { isBlank } from '#shared/text.ts';
+import { isBlank } from '#shared/simpleValues.ts';
 import { workflowRetryExhaustedNotices } from '#shared/workflowRisk.ts';
 import { type Clock, pause } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';

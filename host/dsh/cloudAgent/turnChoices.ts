@@ -1,6 +1,6 @@
 // Remembers for the running turn of each session: the cloud work that the user chose, the local tool that is used
 // instead of the cloud, and whether the model has requested a cloud task.
-import { hasWhiteSpace, textOrEmpty } from '#shared/text.ts';
+import { hasWhiteSpace, textOrEmpty } from '#shared/simpleValues.ts';
 import type { TurnDelegationIntent } from '../tools/toolServices.ts';
 import { createTurnNotes } from '../tools/turnNotes.ts';
 
@@ -16,7 +16,7 @@ export function createTurnChoices(now: () => number) {
       if (textOrEmpty(intent.sessionId) !== '') intentBySession.set(intent.sessionId, intent);
     },
     clearIntent: (sessionId: string): void => void intentBySession.delete(sessionId),
-    /** True if the user himself chose this work for the turn. */
+    /** True if the user himself chose this cloud capability for the running turn. */
     isChosen: (sessionId: string, capabilityId: string): boolean =>
       intentBySession.get(sessionId)?.capabilityId === capabilityId,
     questionOf: (sessionId: string) => intentBySession.get(sessionId)?.question ?? '',

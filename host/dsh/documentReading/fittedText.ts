@@ -1,6 +1,6 @@
 // Shortens a long text by leaving out its middle. The parties and claims of a legal document usually stand at the
 // beginning, its reasons and signatures at the end.
-import { cutText, keepTextEnd, withoutTrailing } from '#shared/text.ts';
+import { cutText, keepTextEnd, withoutTrailing } from '#shared/simpleValues.ts';
 import { findSafeEnd, findSafeStart } from '../resourceContext/fileText/safeCuts.ts';
 
 const READING_TEXT_MAX_CHARS = 60_000;

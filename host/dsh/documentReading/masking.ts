@@ -4,7 +4,7 @@ import path from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { createNamePattern, spellingsOf } from '#shared/nameSpellings.ts';
 import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
-import { cutText, isFilled, isRecord, parseJson, textOrEmpty, toText } from '#shared/text.ts';
+import { cutText, isFilled, isRecord, parseJson, textOrEmpty, toText } from '#shared/simpleValues.ts';
 import { wordsOf } from '#shared/wordLists.ts';
 import { WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS } from '#shared/workspaceResourceRef.ts';
 import { cutBeforePath, errorText } from '../../common/errorText.ts';
@@ -23,8 +23,8 @@ import { type DesensitizeTurnSettings, MAX_EXTRA_TERMS } from '../fileDesensitiz
 import { decodeText } from '../resourceContext/fileText/extractedText.ts';
 import {
   createDefaultWorkspaceResourceStoreAdapter,
+  formatFileNameForModel,
   getDocumentExtraction,
-  listNameOf,
   redactSensitiveContent,
   type WorkspaceFileEntry,
 } from '../resourceContext/index.ts';
@@ -35,10 +35,10 @@ import { maskFileName, maskNote, maskText } from './hiddenWords.ts';
 import { AV_EXTENSIONS } from './materials.ts';
 import type { SkippedMaterial } from './materialTexts.ts';
 import {
-  fileRefOf,
   type MaterialToolDeps,
   refusalAfterWait,
   replaceColons,
+  resolveFileRef,
   saveAndReportDocument,
 } from './materialTools.ts';
 import { readingToolOf } from './readingTools.ts';
@@ -124,12 +124,19 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
         const saved = await saveAndReportDocument(deps, { scope, sessionId, name, bytes });
         if (saved) deps.onMaskedCopySaved?.(sessionId);
         const output = saved?.fileName ?? `${name}（未落盘：工作空间不可用）`;
-        desensitized.push({ file: listNameOf(file), output: redactSensitiveContent(output).text, ...report });
+        desensitized.push({
+          file: formatFileNameForModel(file),
+          output: redactSensitiveContent(output).text,
+          ...report,
+        });
       } catch (error) {
         const text = errorText(error);
         logger.warn(`desensitize material failed: ${file.fileId}: ${text.slice(0, 200)}`);
         const detail = cutText(maskText(cutBeforePath(text), options.extraTerms), 120);
-        skipped.push({ name: listNameOf(file), reason: `脱敏处理失败${detail && `（${detail}）`}` });
+        skipped.push({
+          name: formatFileNameForModel(file),
+          reason: `脱敏处理失败${detail && `（${detail}）`}`,
+        });
       }
     }
     const counts = `files=${desensitized.length} skipped=${skipped.length}`;
@@ -148,8 +155,8 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     const resources = Array.isArray(input.resources) ? input.resources.filter(isFilled) : [];
     for (const resource of resources) {
       const skip = (reason: string, file?: WorkspaceFileEntry) =>
-        skipped.push({ name: file ? listNameOf(file) : resource, reason });
-      const ref = fileRefOf(deps, sessionId, scope.workspaceId, resource);
+        skipped.push({ name: file ? formatFileNameForModel(file) : resource, reason });
+      const ref = resolveFileRef(deps, sessionId, scope.workspaceId, resource);
       if (ref?.workspaceId !== scope.workspaceId) {
         skip('文件不可访问');
         continue;
@@ -238,7 +245,7 @@ export function mergeDesensitizeExtraTerms(panelTerms: readonly string[], modelT
 
 /** Lists the user's own words first, because the callers leave out the last words if there are too many. */
 function allTerms(panelTerms: readonly string[], modelTerms: unknown): string[] {
-  const terms = [...panelTerms, ...wordsOf(readModelTerms(modelTerms))]
+  const terms = [...panelTerms, ...wordsOf(readWordsToMask(modelTerms))]
     .map((term) => term.trim())
     .filter((term) => term !== '' && term.length <= MAX_TERM_LENGTH);
   return [...new Set(terms)];
@@ -247,7 +254,7 @@ function allTerms(panelTerms: readonly string[], modelTerms: unknown): string[] 
 /**
  * Reads the model's list of words. Some models send a string (plain or JSON) or nested lists instead of a simple list.
  */
-function readModelTerms(terms: unknown): string | readonly string[] {
+function readWordsToMask(terms: unknown): string | readonly string[] {
   const list = Array.isArray(terms) ? terms : parseJson(textOrEmpty(terms));
   return Array.isArray(list) ? list.flat().filter(isFilled) : textOrEmpty(terms);
 }

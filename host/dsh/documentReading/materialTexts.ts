@@ -1,6 +1,6 @@
 // Formats the text of the user's files (the materials) for the model. Several files get headers, numbered paragraphs
 // that the model can cite, and notes on files that are cut or missing.
-import { cutUtf8 } from '#shared/text.ts';
+import { cutUtf8 } from '#shared/simpleValues.ts';
 import { isFileNotice } from '../resourceContext/fileText/extractedText.ts';
 import { buildReadBySegmentHint } from '../resourceContext/fileText/longDocument.ts';
 import { formatNameForList } from '../resourceContext/index.ts';

@@ -26,7 +26,7 @@ export interface MaterialToolDeps extends DocumentToolDeps {
  * Returns a reference to a file. `resource` is the number of an attached file, such as r1, or else the file's id.
  * Returns null if no attached file has this number.
  */
-export function fileRefOf(
+export function resolveFileRef(
   { resourceContextStore }: Pick<MaterialToolDeps, 'resourceContextStore'>,
   sessionId: string,
   workspaceId: string,

@@ -1,7 +1,7 @@
 // The tool with which the model fills in a court form: `query` finds the form, `save` stores values in a draft, and
 // `render` creates the document. service.ts handles `prepare`, which reads the user's files.
 import path from 'node:path';
-import { isRecord, parseJson, textOrEmpty } from '#shared/text.ts';
+import { isRecord, parseJson, textOrEmpty } from '#shared/simpleValues.ts';
 import { isStoreError } from '../../localWorkspace/store/errors.ts';
 import { callScopeOf } from '../documentWorker/documentTool.ts';
 import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';

@@ -2,7 +2,7 @@
 // parties. The files contain personal data, so they are deleted with the conversation.
 import { mkdirSync, readdirSync } from 'node:fs';
 import path from 'node:path';
-import { isFilled, isRecord, textOrEmpty } from '#shared/text.ts';
+import { isFilled, isRecord, textOrEmpty } from '#shared/simpleValues.ts';
 import { removeFile } from '../../common/removal.ts';
 import { readJsonDocument, replaceFile } from '../../common/smallDocument.ts';
 import { type ElementValues, hasValue } from '../elementIndictment/completion.ts';

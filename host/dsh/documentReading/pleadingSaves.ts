@@ -1,7 +1,7 @@
 // Runs the saves of a court form one after the other. Models often save values and request the document at the same
 // time, so the document waits for the saves. If a save had an error or a message, the model must read it before the
 // document is created. Otherwise the user would get a document with old values.
-import { isRecord, parseJson } from '#shared/text.ts';
+import { isRecord, parseJson } from '#shared/simpleValues.ts';
 import { idKey } from '../tools/idKey.ts';
 import type { ToolCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';

@@ -1,5 +1,5 @@
 // Reads a court form's fields from the document worker, and formats them for the model with the saved values.
-import { cutText, isRecord, textOrEmpty } from '#shared/text.ts';
+import { cutText, isRecord, textOrEmpty } from '#shared/simpleValues.ts';
 import type { ElementFieldView } from '../elementIndictment/completion.ts';
 import { redactSensitiveContent } from '../resourceContext/index.ts';
 import { breakUpFrameLookAlikes } from '../tools/injectionFrame.ts';

@@ -1,7 +1,7 @@
 // Works out how a save changes a draft. The model sees no personal numbers, and only the beginning of a long text. If
 // it sends back such an incomplete value, the stored value stays. The model is told, unless it sent exactly what it was
 // shown.
-import { isBlank, isRecord, ownValue } from '#shared/text.ts';
+import { isBlank, isRecord, ownValue } from '#shared/simpleValues.ts';
 import {
   type ElementCompletion,
   type ElementFieldView,

@@ -1,5 +1,5 @@
 // Checks what a call to one of the reading tools asks for, before any file is read.
-import { isRecord, parseJson, textOrEmpty } from '#shared/text.ts';
+import { isRecord, parseJson, textOrEmpty } from '#shared/simpleValues.ts';
 import { LF_ID_PATTERN } from '#shared/workspaceResourceRef.ts';
 import { DOCUMENT_REFUSAL_STATUSES } from '../documentWorker/documentTool.ts';
 import { TURN_RESOURCE_PATTERN } from '../documentWorker/turnResource.ts';

@@ -1,6 +1,6 @@
 // Runs the tools that read files, mask files or fill in court forms. Files are read with the user's permission. The
 // engine gets only a marker for a file's text: the host inserts the text into the model calls.
-import { isBlank, textOrEmpty } from '#shared/text.ts';
+import { isBlank, textOrEmpty } from '#shared/simpleValues.ts';
 import type { WorkspaceFileRef } from '#shared/workspaceResourceRef.ts';
 import { realClock } from '../../common/clock.ts';
 import { type CallScope, callScopeOf } from '../documentWorker/documentTool.ts';
@@ -22,7 +22,7 @@ import {
   formatDocumentReadingInjection,
   type MaterialInjection,
 } from './materialTexts.ts';
-import { fileRefOf, type MaterialToolDeps } from './materialTools.ts';
+import { type MaterialToolDeps, resolveFileRef } from './materialTools.ts';
 import { createPleadingActions } from './pleading.ts';
 import { readingToolOf } from './readingTools.ts';
 import { type ReadingRequest, readMaterialCall, readReadingRequest, refuse } from './request.ts';
@@ -107,7 +107,7 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
     const { sessionId, toolId } = call;
     const refs: WorkspaceFileRef[] = [];
     for (const resource of resources) {
-      const ref = fileRefOf(deps, sessionId, workspaceId, resource);
+      const ref = resolveFileRef(deps, sessionId, workspaceId, resource);
       if (ref === null) {
         const details = `tool=${toolId} session=${sessionId} resource=${resource}`;
         logger.warn(`document reading resource resolve failed: ${details}`);

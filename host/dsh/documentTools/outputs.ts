@@ -1,7 +1,7 @@
 // Names the files that the document tool creates, and checks the content that the worker returns for them.
 import { isUtf8 } from 'node:buffer';
 import { hash } from 'node:crypto';
-import { cutText, textOrEmpty } from '#shared/text.ts';
+import { cutText, textOrEmpty } from '#shared/simpleValues.ts';
 import { sanitizeDisplayName } from '#shared/workspaceResourceRef.ts';
 
 const MAX_BYTES = 20 * 1024 * 1024;

@@ -1,5 +1,5 @@
 // Checks what a call to the document tool asks for, before any work is done.
-import { isBlank, textOrEmpty } from '#shared/text.ts';
+import { isBlank, textOrEmpty } from '#shared/simpleValues.ts';
 import { DOCUMENT_REFUSAL_STATUSES } from '../documentWorker/documentTool.ts';
 import { TURN_RESOURCE_PATTERN } from '../documentWorker/turnResource.ts';
 import { refuseCall, replaceMarkersInCall, type ToolCall } from '../tools/toolCall.ts';

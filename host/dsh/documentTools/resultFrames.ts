@@ -1,6 +1,6 @@
 // Builds the texts that the model reads in place of the document tool's markers: the text of a file, or a note about a
 // new file.
-import { cutUtf8, utf8Size } from '#shared/text.ts';
+import { cutUtf8, utf8Size } from '#shared/simpleValues.ts';
 import type { SnapshotText } from '../documentWorker/snapshotText.ts';
 import { buildReadBySegmentHint } from '../resourceContext/fileText/longDocument.ts';
 import { findSafeEnd } from '../resourceContext/fileText/safeCuts.ts';

@@ -1,7 +1,7 @@
 // Exports a conversation as a Word or PDF file. The document worker creates the file, and the page saves it.
 import type { ConversationToExport, ExportedConversation } from '#shared/protocol/agentRequests.ts';
 import { EXPORT_FAILURE_MESSAGES } from '#shared/protocol/bridgeTables.ts';
-import { isWholeNumber, textOrEmpty } from '#shared/text.ts';
+import { isWholeNumber, textOrEmpty } from '#shared/simpleValues.ts';
 import { errorText } from '../../common/errorText.ts';
 import { documentToolsLogger, type LogDelegate } from './logger.ts';
 import {

@@ -1,5 +1,5 @@
 // Translates file extensions into the document worker's names for the formats.
-import { ownValue } from '#shared/text.ts';
+import { ownValue } from '#shared/simpleValues.ts';
 
 /** The worker's format name for each extension. Most formats are named like the extension. */
 const EXTENSION_FORMATS: Readonly<Record<string, string>> = {

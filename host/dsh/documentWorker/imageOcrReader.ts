@@ -1,6 +1,6 @@
 // Reads the text in an image with the document worker. The image is a picture file in the workspace, or a page of a
 // scanned PDF.
-import { isBlank } from '#shared/text.ts';
+import { isBlank } from '#shared/simpleValues.ts';
 import { errorText } from '../../common/errorText.ts';
 import { ownerScopeOf } from '../../localWorkspace/access.ts';
 import type { ImageOcrFailure, ImageOcrReader, ImageToRead } from '../resourceContext/index.ts';

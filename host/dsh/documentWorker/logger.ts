@@ -1,7 +1,7 @@
 // The logger for code that works on the user's documents. It removes more than other loggers do: paths, even relative
 // ones, longer pieces of Chinese text, and most of a long message.
 import { createHash } from 'node:crypto';
-import { cutText } from '#shared/text.ts';
+import { cutText } from '#shared/simpleValues.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 
 export const DETAIL_MAX_LENGTH = 240;

@@ -1,5 +1,5 @@
 // Turns a document that the worker has read into plain text.
-import { isRecord, toText } from '#shared/text.ts';
+import { isRecord, toText } from '#shared/simpleValues.ts';
 
 export interface SnapshotText {
   readonly text: string;

@@ -1,6 +1,6 @@
 // Sends files of the workspace to the document worker, and asks the worker to read or convert them.
 import { hash } from 'node:crypto';
-import { isRecord, ownValue, textOrEmpty } from '#shared/text.ts';
+import { isRecord, ownValue, textOrEmpty } from '#shared/simpleValues.ts';
 import { hasReadableText } from '#shared/workspaceResourceRef.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import { TRACKED_CHANGES_NOTICE } from '../resourceContext/fileText/extractedText.ts';

@@ -3,7 +3,7 @@
 // decides when the worker starts and ends.
 import { hash, randomUUID } from 'node:crypto';
 import type { Readable, Writable } from 'node:stream';
-import { isRecord, parseJson, textOrEmpty } from '#shared/text.ts';
+import { isRecord, parseJson, textOrEmpty } from '#shared/simpleValues.ts';
 import type { Clock, TimerHandle } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
 import { createLineSplitter } from '../sidecarProcess.ts';

@@ -1,6 +1,6 @@
 // Checks whether a court form is complete: which fields still need a value, and which hold a choice that the form
 // doesn't offer.
-import { isBlank } from '#shared/text.ts';
+import { isBlank } from '#shared/simpleValues.ts';
 
 const MAX_MISSING_LABELS = 10;
 const OWNERSHIP_CHOICE_KIND = 'organization_ownership_choice';

@@ -1,7 +1,7 @@
 // Finds out from the names in a court form which parties it is about. One conversation may fill in the same form for
 // several clients, and their data must not be mixed.
 import { normalizeName } from '#shared/nameSpellings.ts';
-import { isBlank, ownValue } from '#shared/text.ts';
+import { isBlank, ownValue } from '#shared/simpleValues.ts';
 import { hasPlaceholder } from '../resourceContext/index.ts';
 import type { ElementFieldView, ElementValues } from './completion.ts';
 

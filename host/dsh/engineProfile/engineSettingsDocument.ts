@@ -1,6 +1,6 @@
 // Adds the host's model provider and default model to the engine's settings, a YAML file. The engine and the user also
 // have settings in this file, so the host changes only its own entries.
-import { indentOf } from '#shared/text.ts';
+import { indentOf } from '#shared/simpleValues.ts';
 import { DEFAULT_MODEL_ALIAS, GATEWAY_PROVIDER_API, type ModelGatewayRoute } from '../runtimeConfig.ts';
 
 export const DSH_SETTINGS_NS_LLM_PI_AI = 'llm-pi-ai';

@@ -4,7 +4,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { isRecord } from '#shared/text.ts';
+import { isRecord } from '#shared/simpleValues.ts';
 import { removeTree } from '../../common/removal.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { documentToolsLogger } from '../documentWorker/logger.ts';

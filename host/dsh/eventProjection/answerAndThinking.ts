@@ -2,7 +2,7 @@
 // as the final text of a step. Each of them is compared with the text that is already shown, and completes or replaces
 // that text.
 import { replaceMarkersByNames } from '#shared/resourceMarker.ts';
-import { isBlank, isFilled } from '#shared/text.ts';
+import { isBlank, isFilled } from '#shared/simpleValues.ts';
 import {
   type DshWireDurableEvent,
   extractAssistantFinalText,

@@ -2,7 +2,7 @@
 import { isNonEmptyString } from '#shared/protocol/index.ts';
 import type { CitationDto } from '#shared/protocol/projectedEvents.ts';
 import { isText, type ValueRule } from '#shared/recordShape.ts';
-import { cutText, isRecord, textOrEmpty } from '#shared/text.ts';
+import { cutText, isRecord, textOrEmpty } from '#shared/simpleValues.ts';
 
 const MAX_TITLE_LENGTH = 200;
 

@@ -1,7 +1,7 @@
 // Maps the engine's failure codes to the product's.
 import type { ErrorCode } from '#shared/protocol/index.ts';
 import { dshRuntimeFailureCopy } from '#shared/runtimeFailureCopy.ts';
-import { isFilled, ownValue } from '#shared/text.ts';
+import { isFilled, ownValue } from '#shared/simpleValues.ts';
 import { sanitizeDisplayText } from '../logSanitizer.ts';
 
 export const UPSTREAM_ERROR_CODE_PREFIX = 'UPSTREAM:';

@@ -1,6 +1,6 @@
 // Marks the running turns as failed if the model can't be reached. A timer starts when the engine repeats a model call
 // for the last time. The timer is stopped as soon as there is a sign that the model answers.
-import { isRecord } from '#shared/text.ts';
+import { isRecord } from '#shared/simpleValues.ts';
 import type { TimerHandle } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 

@@ -9,7 +9,7 @@ import {
   isResourceBinding,
   type ResourceBinding,
 } from '#shared/protocol/index.ts';
-import { cutText, isFilled, isWholeNumber, textOrEmpty } from '#shared/text.ts';
+import { cutText, isFilled, isWholeNumber, textOrEmpty } from '#shared/simpleValues.ts';
 import { readTitledCitations } from './citations.ts';
 import { removeUndefined } from './projectedEventDto.ts';
 import type { ProjectedEventFields, ProjectionBatch, SkippedReason } from './projectedEvents.ts';

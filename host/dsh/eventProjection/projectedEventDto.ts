@@ -22,7 +22,15 @@ import {
   FAILURE_CODE_PATTERN,
   MAX_CITATIONS_PER_EVENT,
 } from '#shared/protocol/projectedEvents.ts';
-import { cutText, isBlank, isFilled, isRecord, isWholeNumber, ownValue, textOrEmpty } from '#shared/text.ts';
+import {
+  cutText,
+  isBlank,
+  isFilled,
+  isRecord,
+  isWholeNumber,
+  ownValue,
+  textOrEmpty,
+} from '#shared/simpleValues.ts';
 import { pickCitationFields, trimTitle } from './citations.ts';
 import type { KeysAddedLater, ProjectedEvent } from './projectedEvents.ts';
 

@@ -4,7 +4,7 @@ import { sanitizeDshThinkingText } from '#shared/messageProjection.ts';
 import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
 import { type DshProjectedEventDto, isTurnEnd } from '#shared/protocol/eventFields.ts';
 import { ERROR_CODES, type TurnTerminalStatus } from '#shared/protocol/index.ts';
-import { cutText, isRecord, isWholeNumber } from '#shared/text.ts';
+import { cutText, isRecord, isWholeNumber } from '#shared/simpleValues.ts';
 import {
   type DshWireDurableEvent,
   extractAttemptReasoningText,

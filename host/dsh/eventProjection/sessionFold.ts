@@ -3,9 +3,9 @@
 import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
 import type { MorvelinEventType } from '#shared/protocol/index.ts';
 import { lengthBeforeUnfinishedMarker, replaceMarkersByNames } from '#shared/resourceMarker.ts';
-import { cutText } from '#shared/text.ts';
+import { cutText } from '#shared/simpleValues.ts';
 import type { DshWireDurableEvent } from './adapter.ts';
-import { allocatedSeqFor, allocateSeq, recordAllocation } from './allocator.ts';
+import { allocatedSeqFor, allocateSeq, recordAllocation } from './eventNumbers.ts';
 import type {
   ProjectedEvent,
   ProjectedEventFields,

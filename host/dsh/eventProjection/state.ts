@@ -2,7 +2,7 @@
 // Also exports and restores this state.
 import { isOneOf, TURN_TERMINAL_STATUSES, type TurnStatus } from '#shared/protocol/index.ts';
 import { isBoolean, isText, optional, type ValueRule } from '#shared/recordShape.ts';
-import { isFilled, isListOf, isRecord, isWholeNumber } from '#shared/text.ts';
+import { isFilled, isListOf, isRecord, isWholeNumber } from '#shared/simpleValues.ts';
 import { parseMaybeJson } from './adapter.ts';
 import { buildTurnId, isValidTurnNumber } from './turnId.ts';
 

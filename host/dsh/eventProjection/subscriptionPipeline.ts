@@ -4,7 +4,7 @@
 import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
 import { type DshProjectedEventDto, isTurnEnd } from '#shared/protocol/eventFields.ts';
 import { isOneOf } from '#shared/protocol/index.ts';
-import { isFilled, isRecord } from '#shared/text.ts';
+import { isFilled, isRecord } from '#shared/simpleValues.ts';
 import { realClock, type TimerHandle } from '../../common/clock.ts';
 import {
   extractPresentedFiles,

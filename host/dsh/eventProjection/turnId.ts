@@ -1,7 +1,7 @@
 // Numbers and ids of turns. Turns are counted from the beginning of the session, so a turn keeps its id even if only
 // the newest part of the session is read.
 import { isId } from '#shared/protocol/index.ts';
-import { isWholeNumber } from '#shared/text.ts';
+import { isWholeNumber } from '#shared/simpleValues.ts';
 import { type DshWireDurableEvent, type DshWireSnapshot, extractTurnNumber } from './adapter.ts';
 
 export const MIN_TURN_NUMBER = 1;

@@ -1,5 +1,5 @@
 // Reads the engine's durable events (the stored events of a session) and the snapshot that begins a follow stream.
-import { isFilled, isRecord, isWholeNumber, parseJson } from '#shared/text.ts';
+import { isFilled, isRecord, isWholeNumber, parseJson } from '#shared/simpleValues.ts';
 
 export interface DshWireDurableEvent {
   readonly type: string;

@@ -1,6 +1,6 @@
 // Reads the output of an attempt, which is one call of the model. The output arrives in live frames, and the engine
 // also stores all of it in one event. Several pieces of text may be packed into one entry.
-import { isRecord, isWholeNumber, textOrEmpty } from '#shared/text.ts';
+import { isRecord, isWholeNumber, textOrEmpty } from '#shared/simpleValues.ts';
 import { asSafeEpochMs, firstNonEmptyString, joinTexts, parseMaybeJson } from './wireRecords.ts';
 
 export const PACKED_RUN_TYPES = Object.freeze([

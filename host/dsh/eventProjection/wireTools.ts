@@ -9,7 +9,7 @@ import {
   truncateTraceText,
 } from '#shared/safeTraceProjection.ts';
 import { maskMobileNumbers, pathOrUriStart, TOKEN_LIKE_RUN } from '#shared/sensitiveShapes.ts';
-import { isFilled, isRecord, textOrEmpty } from '#shared/text.ts';
+import { isFilled, isRecord, textOrEmpty } from '#shared/simpleValues.ts';
 import { firstNonEmptyString, parseMaybeJson } from './wireRecords.ts';
 
 export const TOOL_SUMMARY_MAX_CODEPOINTS = 80;

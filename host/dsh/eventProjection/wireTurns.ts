@@ -1,7 +1,7 @@
 // Reads the data of a turn's stored events: the start and end of the turn, the user's prompt, the assistant's text, and
 // the files that are presented to the user.
 import { isId } from '#shared/protocol/index.ts';
-import { isFilled, isRecord, isWholeNumber } from '#shared/text.ts';
+import { isFilled, isRecord, isWholeNumber } from '#shared/simpleValues.ts';
 import { joinTexts, parseMaybeJson } from './wireRecords.ts';
 
 export const MAX_PRESENTED_FILES_PER_EVENT = 32;

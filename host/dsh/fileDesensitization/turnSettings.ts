@@ -2,7 +2,7 @@
 import type { DshPromptDesensitizationSettings } from '#shared/protocol/agentRequests.ts';
 import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
 import { isOneOf } from '#shared/protocol/guards.ts';
-import { isRecord, parseJson } from '#shared/text.ts';
+import { isRecord, parseJson } from '#shared/simpleValues.ts';
 import { dropOldest } from '../../common/dropOldest.ts';
 
 export const MAX_EXTRA_TERMS = DSH_BRIDGE_LIMITS.maxDesensitizationExtraTerms;

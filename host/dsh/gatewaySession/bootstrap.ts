@@ -1,7 +1,7 @@
 // Handles a sign-in: obtains a model credential for the user and makes sure that the running engine has it. Repeating a
 // recent successful request returns the first result. If the user signs out meanwhile, the request fails.
 import { DSH_BRIDGE_LIMITS, isDtoId } from '#shared/protocol/bridgeTables.ts';
-import { isIdentifier, isListOf } from '#shared/text.ts';
+import { isIdentifier, isListOf } from '#shared/simpleValues.ts';
 import { dropOldest } from '../../common/dropOldest.ts';
 import { DEFAULT_MODEL_ALIAS } from '../runtimeConfig.ts';
 import { BOOTSTRAP_CACHE_LIMIT } from './contract.ts';

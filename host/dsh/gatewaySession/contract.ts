@@ -1,6 +1,6 @@
 // Paths, names and time limits for the model gateway: the maker's server that passes the engine's requests to the
 // models. The engine's own settings for the gateway are in runtimeConfig.ts.
-import { withoutTrailing } from '#shared/text.ts';
+import { withoutTrailing } from '#shared/simpleValues.ts';
 
 /** Every token of the gateway begins with this prefix. The host rejects other tokens. */
 export const GATEWAY_TOKEN_STEM = 'hvmg_';

@@ -1,6 +1,6 @@
 // Sends the gateway's three credential requests: issue, renew and revoke. Checks each response completely before its
 // data is used. Tokens are neither stored nor logged here.
-import { isListOf } from '#shared/text.ts';
+import { isListOf } from '#shared/simpleValues.ts';
 import {
   type BackendHttp,
   callBackend,

@@ -1,5 +1,5 @@
 // Handles the agent's `kb_search`: searches one of the knowledge bases that the user chose for the session.
-import { textOrEmpty } from '#shared/text.ts';
+import { textOrEmpty } from '#shared/simpleValues.ts';
 import { type FamilyEntry, MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 import { createRetrieval, type SearchDeps, toValidCloudId, toValidQuery } from '../tools/retrieval.ts';
 import { citationsOf, topKOf } from '../tools/retrievedCitations.ts';

@@ -1,7 +1,7 @@
 // Handles the agent's `legal_retrieval`: searches the public database of statutes. After an answer, `supplement.ts`
 // searches for the statutes that the answer cites although the agent hasn't found them.
 import { LEGAL_CITATION_ID_PREFIX } from '#shared/citationGate/gateCitation.ts';
-import { textOrEmpty } from '#shared/text.ts';
+import { textOrEmpty } from '#shared/simpleValues.ts';
 import { type FamilyEntry, MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 import { createRetrieval, type SearchDeps, toValidQuery } from '../tools/retrieval.ts';
 import { citationsOf, topKOf } from '../tools/retrievedCitations.ts';

@@ -3,7 +3,7 @@
 import { CITATION_REPAIR_MAX_QUERIES } from '#shared/citationGate/orchestrator.ts';
 import { repairCallId } from '#shared/citationGate/repairCalls.ts';
 import type { LegalRetrievalSupplement } from '#shared/protocol/agentRequests.ts';
-import { isRecord, parseJson } from '#shared/text.ts';
+import { isRecord, parseJson } from '#shared/simpleValues.ts';
 import type { BackendText } from '../../common/backendClient.ts';
 import { realClock } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';

@@ -3,7 +3,7 @@
 // accepted.
 import { type DshAccessMode, isDshAccessMode, tierOfLegacyMode } from '#shared/accessMode.ts';
 import { filledTextUpTo } from '#shared/recordShape.ts';
-import { isFilled, isRecord } from '#shared/text.ts';
+import { isFilled, isRecord } from '#shared/simpleValues.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { createTurnSnapshots } from '../turnContext/turnSnapshots.ts';
 import type { AccessModeStore } from './accessModeFileStore.ts';

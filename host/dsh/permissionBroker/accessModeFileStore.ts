@@ -1,6 +1,6 @@
 // Stores the access settings of the accounts on this device in a file. A file that can't be read isn't overwritten but
 // renamed. The renamed file then shows that settings were lost.
-import { isRecord } from '#shared/text.ts';
+import { isRecord } from '#shared/simpleValues.ts';
 import type { DocumentFiles } from '../../common/smallDocument.ts';
 
 const FILE_VERSION = 1;

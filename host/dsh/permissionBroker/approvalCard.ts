@@ -1,7 +1,7 @@
 // Creates the texts of an approval card, on which the user allows or refuses a tool call: the summary, the operation,
 // the target and the risk.
 import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
-import { cutText, ownValue, toOneLine } from '#shared/text.ts';
+import { cutText, ownValue, toOneLine } from '#shared/simpleValues.ts';
 import type { HostToolId } from '../tools/toolFaces.ts';
 
 export type ApprovalRisk = 'low' | 'medium' | 'high';

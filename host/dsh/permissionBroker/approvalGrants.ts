@@ -2,7 +2,7 @@
 // application quits. Grants for a workspace are stored. Each grant is for one tool. If the tool sends file content
 // away, the grant covers only one kind of content, such as excerpts.
 import { isOneOf } from '#shared/protocol/guards.ts';
-import { isFilled, isRecord } from '#shared/text.ts';
+import { isFilled, isRecord } from '#shared/simpleValues.ts';
 import type { ApprovalGrantStore } from '../../localWorkspace/access.ts';
 
 /** A tool call for which a grant is looked up or recorded. */

@@ -1,7 +1,7 @@
 // Holds the requests that wait for the user: he must allow a tool call or answer a question. The requests come from the
 // engine or from the host's own tools. Each is answered once.
 import { createHash, randomUUID } from 'node:crypto';
-import { isFilled } from '#shared/text.ts';
+import { isFilled } from '#shared/simpleValues.ts';
 import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
 import { dropOldest } from '../../common/dropOldest.ts';
 import type { BoundedLogger } from '../boundedLog.ts';

@@ -2,7 +2,7 @@
 // tools and for the engine's own tools.
 import type { DshAccessMode } from '#shared/accessMode.ts';
 import { isLocalWorkspaceAutoAllowTool } from '#shared/autoAllowList.ts';
-import { isRecord, ownValue } from '#shared/text.ts';
+import { isRecord, ownValue } from '#shared/simpleValues.ts';
 import {
   type ApprovalGrants,
   approvalCapabilityKey,

@@ -1,6 +1,6 @@
 // Requests and responses between the engine's guard plug-in and the host. Before a tool call, the plug-in asks the host
 // whether the engine may run it.
-import { isRecord, isTextUpTo } from '#shared/text.ts';
+import { isRecord, isTextUpTo } from '#shared/simpleValues.ts';
 import { toolFace } from '../tools/toolFaces.ts';
 import type { BrokerDecision, ClientToolRequest } from './toolDecision.ts';
 

@@ -1,7 +1,7 @@
 // The local server that the engine's guard plug-in asks before a tool call. Only responses with status 200 contain a
 // decision. After any other response, the plug-in denies the call.
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
-import { parseJson } from '#shared/text.ts';
+import { parseJson } from '#shared/simpleValues.ts';
 import {
   bearerMatches,
   buildErrorBody,

@@ -3,7 +3,7 @@
 // current when it starts, so the user's latest choice wins.
 import { type DshAccessMode, NATIVE_PRESET_OF_TIER } from '#shared/accessMode.ts';
 import { isOneOf } from '#shared/protocol/guards.ts';
-import { isFilled } from '#shared/text.ts';
+import { isFilled } from '#shared/simpleValues.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { SidecarClient } from '../sidecarClient.ts';

@@ -1,6 +1,6 @@
 // Removes unsafe entries from the engine's standard preset. Works on the lines of the YAML file, so that the order and
 // the comments of the other entries stay.
-import { indentOf, isBlank } from '#shared/text.ts';
+import { indentOf, isBlank } from '#shared/simpleValues.ts';
 import {
   DSH_BUILTIN_PRESET_PLUGIN_DENYLIST,
   DSH_BUILTIN_PRESET_TOOL_PLUGIN_ALLOWLIST,

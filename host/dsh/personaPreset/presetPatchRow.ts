@@ -1,7 +1,7 @@
 // Creates the product's preset for engines from version 0.2 on: the engine's standard preset, with the product's
 // persona and without unsafe tools. The preset becomes a row in the patch of the engine's profile.
 import path from 'node:path';
-import { indentOf, isBlank } from '#shared/text.ts';
+import { indentOf, isBlank } from '#shared/simpleValues.ts';
 import { ENGINE_WEB_APP_PACKAGE } from '../engineProfile/enginePackages.ts';
 import type { ProfilePatchRow } from '../engineProfile/profileLayer.ts';
 import { hasExpectedForm, isUnsafeTool, pruneEntries } from './presetEntries.ts';

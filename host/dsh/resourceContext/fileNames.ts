@@ -2,7 +2,7 @@
 // folders in which their paths differ are added: 张三案 借条.docx. In a large case, only the newest files are compared, and
 // all other files are shown with all their folders.
 import { normalizeName } from '#shared/nameSpellings.ts';
-import { cutText, keepTextEnd } from '#shared/text.ts';
+import { cutText, keepTextEnd } from '#shared/simpleValues.ts';
 import { type PublicFile, SESSION_ATTACHMENT_AREA, USER_FILE_AREAS } from '#shared/workspaceRecords.ts';
 import {
   DISPLAY_NAME_MAX_LENGTH,
@@ -39,7 +39,7 @@ export function formatNameForList(name: string): string {
   return cutText(redactSensitiveContent(removeFramingCharacters(name)).text, DISPLAY_NAME_MAX_LENGTH);
 }
 
-export const listNameOf = ({ name, nameForModel = name }: NamedFile): string =>
+export const formatFileNameForModel = ({ name, nameForModel = name }: NamedFile): string =>
   formatNameForList(nameForModel);
 
 /**

@@ -1,7 +1,7 @@
 // Opens the engine's two kinds of stream: one follows a session, the other delivers requests that the user or the host
 // must answer. Each stream has its own connection. When a stream ends, this module doesn't open it again.
 import { randomUUID } from 'node:crypto';
-import { isRecord, parseJson, textOrEmpty } from '#shared/text.ts';
+import { isRecord, parseJson, textOrEmpty } from '#shared/simpleValues.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { type MinimalWebSocket, openMinimalWebSocket } from '../minimalWebSocket.ts';
 import { SidecarRpcError } from '../sidecarProtocol.ts';

@@ -6,7 +6,7 @@ import { readFile } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import path from 'node:path';
 import { promisify } from 'node:util';
-import { isRecord, isWholeNumber, parseJson } from '#shared/text.ts';
+import { isRecord, isWholeNumber, parseJson } from '#shared/simpleValues.ts';
 import { type Clock, pause } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';

@@ -1,7 +1,7 @@
 // Remembers the sessions that are created in the engine, and gives each its own folder in the sandbox. A sub-agent uses
 // the folder of the session for which it works. The running turns of all sessions can be cancelled together.
 import { randomBytes } from 'node:crypto';
-import { isFilled } from '#shared/text.ts';
+import { isFilled } from '#shared/simpleValues.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { SessionCreateOptions, SessionPromptRequest, SidecarClient } from '../sidecarClient.ts';

@@ -1,6 +1,6 @@
 // Turns a skill's card into a text for the model. The card has the skill's name, instructions, steps and inputs.
 import { isOneOf } from '#shared/protocol/index.ts';
-import { cutText, isRecord, textOrEmpty } from '#shared/text.ts';
+import { cutText, isRecord, textOrEmpty } from '#shared/simpleValues.ts';
 
 export const SKILL_CLOUD_DELEGATE_GUIDANCE =
   '该技能引用了本地无法执行的能力，请改调 cloud_delegate 工具完成，不要在本地照做。';

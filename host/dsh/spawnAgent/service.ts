@@ -2,7 +2,7 @@
 // The tool returns the sub-agent's conclusion, with the source numbers that the page of the asking session uses.
 import { hash, randomBytes } from 'node:crypto';
 import type { SubAgentSummary } from '#shared/protocol/agentRequests.ts';
-import { cutText, isBlank, textOrEmpty } from '#shared/text.ts';
+import { cutText, isBlank, textOrEmpty } from '#shared/simpleValues.ts';
 import { createAwakeClock } from '../../common/awakeClock.ts';
 import { type Clock, realClock } from '../../common/clock.ts';
 import { dropOldest } from '../../common/dropOldest.ts';

@@ -1,6 +1,6 @@
 // Stores which sources each session's page shows in the running turn, and which sources the session's sub-agents have
 // found. The page numbers the sources of each turn from 1, in the order in which it gets them.
-import { isFilled, isRecord, textOrEmpty } from '#shared/text.ts';
+import { isFilled, isRecord, textOrEmpty } from '#shared/simpleValues.ts';
 import { trimTitle } from '../eventProjection/citations.ts';
 import { createTurnNotes } from '../tools/turnNotes.ts';
 import {

@@ -1,6 +1,6 @@
 // Names the files of a tool call on the card that asks the user for permission.
 import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
-import { cutText } from '#shared/text.ts';
+import { cutText } from '#shared/simpleValues.ts';
 import type { WorkspaceFileRef } from '#shared/workspaceResourceRef.ts';
 import type { NamedFile, WorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
 

@@ -1,6 +1,6 @@
 // Makes tools ask the user about certain files even if he has allowed the tool: files that he has refused before, and
 // files that he attached only for masking, if the model would read them.
-import { isFilled } from '#shared/text.ts';
+import { isFilled } from '#shared/simpleValues.ts';
 import { createListDocument } from '../../common/listDocument.ts';
 import { documentFiles } from '../../common/smallDocument.ts';
 import type { LocalApprovalAsk } from '../permissionBroker/approvalChannel.ts';

@@ -2,7 +2,7 @@
 // The text is stored for the model, and the engine gets a marker. A turn may call each tool four times. The fifth call
 // is refused, but then four more are allowed.
 import type { InjectionFrameKind } from '#shared/markerFamilies.ts';
-import { isRecord, ownValue, parseJson, textOrEmpty, withoutTrailing } from '#shared/text.ts';
+import { isRecord, ownValue, parseJson, textOrEmpty, withoutTrailing } from '#shared/simpleValues.ts';
 import { type BackendHttp, type BackendText, callBackend, tokenHeader } from '../../common/backendClient.ts';
 import { type Clock, realClock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';

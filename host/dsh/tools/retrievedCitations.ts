@@ -1,7 +1,7 @@
 // Reads the passages in the backend's answer to a search. In the text for the model, replaces the backend's numbers for
 // the passages by the page's numbers.
 import { normalizeLawName } from '#shared/citationGate/normalize.ts';
-import { isFilled, isRecord, textOrEmpty } from '#shared/text.ts';
+import { isFilled, isRecord, textOrEmpty } from '#shared/simpleValues.ts';
 
 const MAX_CITATIONS = 10;
 const DEFAULT_TOP_K = 5;

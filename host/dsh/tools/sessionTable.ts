@@ -1,6 +1,6 @@
 // Stores what the latest prompt of each session has chosen, for example a runtime. If there are too many sessions, the
 // one with the oldest prompt is removed.
-import { isFilled, isTextUpTo } from '#shared/text.ts';
+import { isFilled, isTextUpTo } from '#shared/simpleValues.ts';
 import { dropOldest } from '../../common/dropOldest.ts';
 
 const MAX_SESSIONS = 64;

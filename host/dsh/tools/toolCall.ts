@@ -1,7 +1,7 @@
 // The steps that the host's tools have in common: reading a call, answering a repeated call again, letting overlapping
 // calls share one run, and storing the text for the model.
 import { replaceMarkersByNames } from '#shared/resourceMarker.ts';
-import { isRecord, parseJson, textOrEmpty } from '#shared/text.ts';
+import { isRecord, parseJson, textOrEmpty } from '#shared/simpleValues.ts';
 import { buildErrorBody } from '../../common/loopbackServer.ts';
 import { idKey } from './idKey.ts';
 import type { MarkerTokenEntry, MarkerTokenStore } from './markerTokenStore.ts';

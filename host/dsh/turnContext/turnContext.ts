@@ -4,7 +4,7 @@ import { type DshAccessMode, isDshAccessMode } from '#shared/accessMode.ts';
 import { MAX_MOUNTED_KB_IDS } from '#shared/protocol/bridgeTables.ts';
 import { isOneOf } from '#shared/protocol/guards.ts';
 import { DSH_ANSWER_MODES, DSH_RUNTIME_SELECTIONS } from '#shared/routeDecision.ts';
-import { isFilled, isIdentifier } from '#shared/text.ts';
+import { isFilled, isIdentifier } from '#shared/simpleValues.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { createTurnSnapshots } from './turnSnapshots.ts';
 

@@ -4,7 +4,7 @@ import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
 import type { DshQuestionItemDto, DshQuestionOptionDto } from '#shared/protocol/projectedEvents.ts';
 import { filledTextUpTo, nonBlankTextUpTo, textUpTo, type Unchecked } from '#shared/recordShape.ts';
 import { replaceMarkersByNames } from '#shared/resourceMarker.ts';
-import { isBlank, isFilled, isListOf, isRecord, textOrEmpty } from '#shared/text.ts';
+import { isBlank, isFilled, isListOf, isRecord, textOrEmpty } from '#shared/simpleValues.ts';
 
 const LIMITS = DSH_BRIDGE_LIMITS;
 const isItemId = filledTextUpTo(LIMITS.maxIdLength);

@@ -1,5 +1,5 @@
 // Finds public web pages for the agent's `web_search`. The model is told that nobody has verified them.
-import { textOrEmpty } from '#shared/text.ts';
+import { textOrEmpty } from '#shared/simpleValues.ts';
 import { realClock } from '../../common/clock.ts';
 import { type FamilyEntry, MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 import { createRetrieval, type SearchDeps, toValidQuery } from '../tools/retrieval.ts';

@@ -1,10 +1,10 @@
 // Lists the files of a local workspace for the agent. Only workspaces of the user who is signed in can be listed.
-import { isFilled } from '#shared/text.ts';
+import { isFilled } from '#shared/simpleValues.ts';
 import type { PublicFile } from '#shared/workspaceRecords.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import { isStoreError } from '../../localWorkspace/store/errors.ts';
 import { extensionOf } from '../../localWorkspace/store/fileKinds.ts';
-import { ATTACHMENT_SESSION_ID_PATTERN } from '../../localWorkspace/store/input.ts';
+import { ATTACHMENT_SESSION_ID_PATTERN } from '../../localWorkspace/store/inputChecks.ts';
 import { MAX_LISTED_FILES } from '../../localWorkspace/store/listings.ts';
 import {
   createNameSearch,

@@ -1,7 +1,7 @@
 // Handles `workspace_list` and `workspace_search`: lists the files of the case, or finds files by their names. The
 // agent doesn't get any text from the files.
-import { isBlank, isFilled, isTextUpTo, isWholeNumber, textOrEmpty } from '#shared/text.ts';
-import { createOwnNameSearch, formatNameForList, listNameOf } from '../resourceContext/index.ts';
+import { isBlank, isFilled, isTextUpTo, isWholeNumber, textOrEmpty } from '#shared/simpleValues.ts';
+import { createOwnNameSearch, formatFileNameForModel, formatNameForList } from '../resourceContext/index.ts';
 import { answerCall, refuseCall } from '../tools/toolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
 import {
@@ -159,7 +159,7 @@ function toFileMeta(row: WorkspaceFileListRow) {
   const { fileId, extension, sizeBytes, updatedAtRaw, nameByAgent } = row;
   return {
     fileId,
-    fileName: listNameOf(row),
+    fileName: formatFileNameForModel(row),
     fileType: extension,
     sizeBytes: Number.isFinite(sizeBytes) ? Math.max(0, Math.floor(sizeBytes)) : 0,
     updatedAt: Date.parse(updatedAtRaw) || 0,

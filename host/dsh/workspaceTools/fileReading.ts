@@ -1,6 +1,6 @@
 // Handles `workspace_read`: reads the text of one file for the model. Long texts are read in segments. The text of
 // images is recognized by OCR.
-import { isWholeNumber, textOrEmpty, utf8Size } from '#shared/text.ts';
+import { isWholeNumber, textOrEmpty, utf8Size } from '#shared/simpleValues.ts';
 import {
   hasReadableText,
   isWorkspaceReadableImageExtension,

@@ -1,7 +1,7 @@
 // Handles the tools with which the agent lists, searches and reads the files of a case. In place of a file's text, the
 // engine gets only a marker. The host inserts the text when it calls the model, if the user allows this, and masks
 // sensitive data.
-import { isFilled, textOrEmpty } from '#shared/text.ts';
+import { isFilled, textOrEmpty } from '#shared/simpleValues.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { ApprovalChannel } from '../permissionBroker/approvalChannel.ts';
 import { getSharedWorkspaceAiReadSource, type WorkspaceAiReadSource } from '../resourceContext/index.ts';

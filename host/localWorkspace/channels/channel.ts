@@ -1,10 +1,10 @@
 // Helpers for the functions that answer the page's requests about workspaces. Such a function gets an object and
 // returns the answer. If it throws, the page gets the error's message.
 import type { WebContents } from 'electron';
-import { toText } from '#shared/text.ts';
+import { toText } from '#shared/simpleValues.ts';
 import type { WorkspaceMethod } from '#shared/workspaceChannels.ts';
 import type { PageRequest, WorkspaceAnswer } from '#shared/workspaceRequests.ts';
-import { isMatch, WORKSPACE_ID_PATTERN } from '../store/input.ts';
+import { isMatch, WORKSPACE_ID_PATTERN } from '../store/inputChecks.ts';
 
 /** The functions that answer the page's requests, by method. They must check the fields of the request themselves. */
 export type Channels = {

@@ -1,6 +1,6 @@
 // Answers the page's requests to import, export and open documents, and to show them in their folder.
 import path from 'node:path';
-import { toText } from '#shared/text.ts';
+import { toText } from '#shared/simpleValues.ts';
 import { SESSION_ATTACHMENT_AREA, type UserFileArea, type WrittenFile } from '#shared/workspaceRecords.ts';
 import type { PageRequest } from '#shared/workspaceRequests.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';

@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, readdir, readFile, stat, unlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { cutText, cutUtf8, isBlank, textOrEmpty } from '#shared/text.ts';
+import { cutText, cutUtf8, isBlank, textOrEmpty } from '#shared/simpleValues.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { storeError } from '../store/errors.ts';
 import { extensionOf, mimeForExtension, SUPPORTED_EXTENSIONS } from '../store/fileKinds.ts';

@@ -1,6 +1,6 @@
 // Answers the page's requests about the ledger, which records the copies of local files in the cloud. If a request
 // fails, or nobody is signed in, the answer says so and the page gets no error.
-import { isRecord, toText } from '#shared/text.ts';
+import { isRecord, toText } from '#shared/simpleValues.ts';
 import type { FileCopyKey, PageRequest, Unchecked, WorkspaceAnswer } from '#shared/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';

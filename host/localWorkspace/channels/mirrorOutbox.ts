@@ -1,6 +1,6 @@
 // Answers the page's requests about turns of local conversations that wait to be saved in the cloud. Most answers are
 // empty while the store is missing or nobody is signed in.
-import { isRecord, isWholeNumber, toText } from '#shared/text.ts';
+import { isRecord, isWholeNumber, toText } from '#shared/simpleValues.ts';
 import type { DeletionMarkInput, PageRequest, Unchecked } from '#shared/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { MirrorOutboxStore } from '../mirror-outbox.ts';

@@ -1,8 +1,8 @@
 // Answers the page's requests to the encrypted cache of data from the cloud. These requests work even if the workspace
 // store is missing.
-import { toText } from '#shared/text.ts';
+import { toText } from '#shared/simpleValues.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
-import { binaryBuffer } from '../store/input.ts';
+import { binaryBuffer } from '../store/inputChecks.ts';
 import type { Channels } from './channel.ts';
 
 export function createResourceCacheChannels({

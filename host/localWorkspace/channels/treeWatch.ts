@@ -3,7 +3,7 @@
 import { type FSWatcher, watch } from 'node:fs';
 import path from 'node:path';
 import type { WebContents } from 'electron';
-import { toText } from '#shared/text.ts';
+import { toText } from '#shared/simpleValues.ts';
 import type { TimerHandle } from '../../common/clock.ts';
 import { isTemporaryFileName } from '../atomicWrite.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';

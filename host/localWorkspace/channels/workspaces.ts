@@ -1,7 +1,7 @@
 // Answers the page's requests about whole workspaces: creating, scanning and sharing them, choosing the active one and
 // showing its details.
 import type { OpenDialogOptions } from 'electron';
-import { toText } from '#shared/text.ts';
+import { toText } from '#shared/simpleValues.ts';
 import type { WorkspaceCreation } from '#shared/workspaceRecords.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { storeError } from '../store/errors.ts';

@@ -1,5 +1,5 @@
 // Sends the requests of the cloud synchronisation, with the user's token and a timeout, and reads the JSON answers.
-import { isRecord, parseJson, withoutTrailing } from '#shared/text.ts';
+import { isRecord, parseJson, withoutTrailing } from '#shared/simpleValues.ts';
 import {
   type BackendHttp,
   type BackendHttpRequest,

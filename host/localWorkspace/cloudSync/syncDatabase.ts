@@ -2,7 +2,7 @@
 // same key.
 import { existsSync, renameSync } from 'node:fs';
 import path from 'node:path';
-import { isRecord } from '#shared/text.ts';
+import { isRecord } from '#shared/simpleValues.ts';
 import { errorText } from '../../common/errorText.ts';
 import { removeFile } from '../../common/removal.ts';
 import type { KeyProtector } from '../local-agent-crypto.ts';

@@ -1,7 +1,7 @@
 // Registers this PC as a device in the user's cloud account, tells the cloud which workspaces are shared, and runs the
 // tasks that the user sends from the web.
 import { hostname as systemHostname } from 'node:os';
-import { cutText, isRecord, textOrEmpty, toText } from '#shared/text.ts';
+import { cutText, isRecord, textOrEmpty, toText } from '#shared/simpleValues.ts';
 import type { ClaimedTask, DeviceStatus } from '#shared/workspaceCopies.ts';
 import type { PublicWorkspace } from '#shared/workspaceRecords.ts';
 import type { WorkspaceAnswer, WorkspaceInput, WorkspacePushPayload } from '#shared/workspaceRequests.ts';

@@ -1,6 +1,6 @@
 // The device agent's access to the cloud for one user. When he is no longer signed in, no more requests are sent for
 // him.
-import { isRecord, parseJson, toText, withoutTrailing } from '#shared/text.ts';
+import { isRecord, parseJson, toText, withoutTrailing } from '#shared/simpleValues.ts';
 import {
   type BackendBytes,
   type BackendHttp,

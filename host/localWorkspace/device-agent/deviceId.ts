@@ -2,7 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
-import { isRecord, toText } from '#shared/text.ts';
+import { isRecord, toText } from '#shared/simpleValues.ts';
 import { readJsonDocument, replaceFile } from '../../common/smallDocument.ts';
 
 const DEVICE_ID_PATTERN = /^desktop_[A-Za-z0-9_.-]{4,60}$/;

@@ -1,6 +1,6 @@
 // Runs a task if the page can't. The host sends the instruction to the cloud, with a description of the workspace. If
 // the cloud doesn't answer, the host writes a simple answer or document itself.
-import { cutText, isRecord, textOrEmpty, toText } from '#shared/text.ts';
+import { cutText, isRecord, textOrEmpty, toText } from '#shared/simpleValues.ts';
 import type { PublicFile, PublicWorkspace } from '#shared/workspaceRecords.ts';
 import type { WorkspacePushPayload } from '#shared/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';

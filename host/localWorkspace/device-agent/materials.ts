@@ -1,6 +1,6 @@
 // Reads the files that a task needs, and describes the workspace for the cloud.
 import path from 'node:path';
-import { cutText, toText } from '#shared/text.ts';
+import { cutText, toText } from '#shared/simpleValues.ts';
 import { cloudFileNameOf } from '#shared/workspaceCopies.ts';
 import {
   type PublicFile,

@@ -1,6 +1,6 @@
 // Files that the user has attached on the web are copied into the task's workspace, where the agent can read them.
 import path from 'node:path';
-import { cutText } from '#shared/text.ts';
+import { cutText } from '#shared/simpleValues.ts';
 import type { RequiredFile } from '#shared/workspaceCopies.ts';
 import type { PublicFile } from '#shared/workspaceRecords.ts';
 import { errorText } from '../../common/errorText.ts';

@@ -1,5 +1,5 @@
 // Types and helpers for the tasks that the cloud has queued for this PC.
-import { isRecord, toText } from '#shared/text.ts';
+import { isRecord, toText } from '#shared/simpleValues.ts';
 import type { RequiredFile } from '#shared/workspaceCopies.ts';
 import type { PublicWorkspace } from '#shared/workspaceRecords.ts';
 import type { Clock } from '../../common/clock.ts';

@@ -1,6 +1,6 @@
 // Runs one task from the cloud. Usually, the page runs it as a conversation with the local agent. If the page can't,
 // the host runs the task itself.
-import { cutText, toText } from '#shared/text.ts';
+import { cutText, toText } from '#shared/simpleValues.ts';
 import type { ClaimedTask, ReceiptFile } from '#shared/workspaceCopies.ts';
 import type { Unchecked } from '#shared/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';

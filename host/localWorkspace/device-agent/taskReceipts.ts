@@ -1,5 +1,5 @@
 // Waits for the page's receipts. In a receipt, the page reports how a task ended.
-import { isRecord, toText } from '#shared/text.ts';
+import { isRecord, toText } from '#shared/simpleValues.ts';
 import type { PageRequest } from '#shared/workspaceRequests.ts';
 import type { Clock } from '../../common/clock.ts';
 

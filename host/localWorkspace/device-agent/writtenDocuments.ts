@@ -1,6 +1,6 @@
 // Saves the documents that a task creates in its workspace. Each gets a new name, so that no file is overwritten.
 import { randomUUID } from 'node:crypto';
-import { cutText } from '#shared/text.ts';
+import { cutText } from '#shared/simpleValues.ts';
 import type { CreatedDocument } from '#shared/workspaceRecords.ts';
 import { cutBeforePath, errorText } from '../../common/errorText.ts';
 import { isStoreError } from '../store/errors.ts';

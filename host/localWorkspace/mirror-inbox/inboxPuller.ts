@@ -1,5 +1,5 @@
 // Updates the cache of cloud conversations: downloads new changes, and reports them to the UI.
-import { isRecord, textOrEmpty, toText } from '#shared/text.ts';
+import { isRecord, textOrEmpty, toText } from '#shared/simpleValues.ts';
 import type { InboxStatus, InboxTarget } from '#shared/workspaceCopies.ts';
 import type { WorkspacePushPayload } from '#shared/workspaceRequests.ts';
 import { DEFAULT_BASE_URL } from '../../common/backendOrigins.ts';

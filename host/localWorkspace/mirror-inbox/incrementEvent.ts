@@ -1,5 +1,5 @@
 // Checks a message change that came from the cloud, and converts it for storage.
-import { isRecord, isWholeNumber, textOrEmpty, toText } from '#shared/text.ts';
+import { isRecord, isWholeNumber, textOrEmpty, toText } from '#shared/simpleValues.ts';
 
 const MAX_ID_LENGTH = 200;
 const MAX_EVENT_TEXT_BYTES = 1024 * 1024;

@@ -1,6 +1,6 @@
 // The cached messages of cloud conversations. A batch of changes is saved in one transaction, together with the
 // position up to which the conversation has been read.
-import { isRecord, isWholeNumber, parseJson } from '#shared/text.ts';
+import { isRecord, isWholeNumber, parseJson } from '#shared/simpleValues.ts';
 import type { InboxEvent } from '#shared/workspaceCopies.ts';
 import type { SyncDatabase } from '../cloudSync/syncDatabase.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';

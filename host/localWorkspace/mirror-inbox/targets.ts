@@ -1,5 +1,5 @@
 // The cloud conversations to download: to which workspace each belongs, how far it was read, and when to try again.
-import { textOrEmpty, toText } from '#shared/text.ts';
+import { textOrEmpty, toText } from '#shared/simpleValues.ts';
 import type { InboxTarget } from '#shared/workspaceCopies.ts';
 import type { SyncDatabase } from '../cloudSync/syncDatabase.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';

@@ -1,6 +1,6 @@
 // Records which conversations the user has deleted, here or in the cloud, so that deleted turns aren't sent again.
 // Stored times and turn numbers can only increase. This file also cancels turns that wait to be sent.
-import { isWholeNumber, textOrEmpty } from '#shared/text.ts';
+import { isWholeNumber, textOrEmpty } from '#shared/simpleValues.ts';
 import type { DeletionMark } from '#shared/workspaceCopies.ts';
 import type { SyncDatabase } from '../cloudSync/syncDatabase.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';

@@ -1,6 +1,6 @@
 // Adds turns and task reports to the outbox. Each turn has one row, which a newer version of the turn can overwrite. If
 // there are too many failed rows, the oldest are deleted.
-import { textOrEmpty } from '#shared/text.ts';
+import { textOrEmpty } from '#shared/simpleValues.ts';
 import type { SendStatus } from '#shared/workspaceCopies.ts';
 import type { SyncDatabase } from '../cloudSync/syncDatabase.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';

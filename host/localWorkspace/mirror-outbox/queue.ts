@@ -1,10 +1,10 @@
 // Finds rows that are due, records how their delivery ended, changes their cloud conversation, and deletes old rows.
-import { isWholeNumber, textOrEmpty } from '#shared/text.ts';
+import { isWholeNumber, textOrEmpty } from '#shared/simpleValues.ts';
 import { SEND_STATUSES } from '#shared/workspaceCopies.ts';
 import type { SyncDatabase } from '../cloudSync/syncDatabase.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { SealedDatabase } from '../sealedDatabase.ts';
-import { clampLimit } from '../store/input.ts';
+import { clampLimit } from '../store/inputChecks.ts';
 import type { OwnerRequest } from '../store/records.ts';
 import {
   LONGEST_RETRY_DELAY_MS,

@@ -1,5 +1,5 @@
 // Sends a task report that the device agent couldn't deliver.
-import { isRecord } from '#shared/text.ts';
+import { isRecord } from '#shared/simpleValues.ts';
 import type { SweepContext } from '../cloudSync/syncLoop.ts';
 import { type DeliveryContext, handleRefusedToken, isRowUnchanged, retryAfterFailure } from './delivery.ts';
 import type { MirrorOutboxRow } from './rows.ts';

@@ -1,5 +1,5 @@
 // Reads the cloud's response to a turn that was sent. Newer servers name the result in the field `ack`.
-import { isRecord, ownValue, toText } from '#shared/text.ts';
+import { isRecord, ownValue, toText } from '#shared/simpleValues.ts';
 
 const ACKS = {
   accepted: 'accepted',

@@ -1,5 +1,5 @@
 // The rows of the outbox: their types, how they are decrypted, and how long a row waits between two tries.
-import { isRecord, isWholeNumber, parseJson } from '#shared/text.ts';
+import { isRecord, isWholeNumber, parseJson } from '#shared/simpleValues.ts';
 import type { SendStatus } from '#shared/workspaceCopies.ts';
 import type { SealedDatabase } from '../sealedDatabase.ts';
 

@@ -1,6 +1,6 @@
 // Information about the outbox for the UI: watched conversations, the number of rows by status, and the stored versions
 // of turns. Nothing here decrypts a text.
-import { textOrEmpty } from '#shared/text.ts';
+import { textOrEmpty } from '#shared/simpleValues.ts';
 import {
   type OutboxMetrics,
   SEND_STATUSES,
@@ -11,7 +11,7 @@ import {
 } from '#shared/workspaceCopies.ts';
 import type { SyncDatabase } from '../cloudSync/syncDatabase.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
-import { clampLimit } from '../store/input.ts';
+import { clampLimit } from '../store/inputChecks.ts';
 import type { OwnerRequest } from '../store/records.ts';
 import { isValidEntryId } from './turnEntry.ts';
 

@@ -1,6 +1,6 @@
 // Adds a finished turn to the copy of its conversation in the cloud. Creates the copy if there is none, and once more
 // if it has disappeared. Turns that the user has deleted in the cloud aren't sent again.
-import { cutText, isRecord, textOrEmpty, toText } from '#shared/text.ts';
+import { cutText, isRecord, textOrEmpty, toText } from '#shared/simpleValues.ts';
 import type { DeletionMark } from '#shared/workspaceCopies.ts';
 import type { PublicWorkspace } from '#shared/workspaceRecords.ts';
 import { errorText } from '../../common/errorText.ts';

@@ -1,7 +1,7 @@
 // Checks a finished turn that the UI wants to copy to the cloud. Adds the id by which the cloud recognises a turn that
 // is sent twice, and a digest of the answer.
 import { createHash } from 'node:crypto';
-import { isBlank, isRecord, isTextUpTo, isWholeNumber, textOrEmpty, toText } from '#shared/text.ts';
+import { isBlank, isRecord, isTextUpTo, isWholeNumber, textOrEmpty, toText } from '#shared/simpleValues.ts';
 import type { PageRequest } from '#shared/workspaceRequests.ts';
 
 export const MIRROR_OPERATION_ID_PREFIX = 'dsh-mirror-';

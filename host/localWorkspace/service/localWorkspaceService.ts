@@ -1,6 +1,6 @@
 // Opens the stores of the local workspaces when the application starts, and starts their synchronisation. Keeps track
 // of which user is signed in.
-import { isBlank, toText } from '#shared/text.ts';
+import { isBlank, toText } from '#shared/simpleValues.ts';
 import type { WorkspacePushPayload } from '#shared/workspaceRequests.ts';
 import { type Clock, pause, withTimeLimit } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
@@ -12,7 +12,7 @@ import type { FindWorkspace } from '../cloudSync/syncLoop.ts';
 import type { FileRelease } from '../device-agent.ts';
 import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import { storeError } from '../store/errors.ts';
-import { isMatch, WORKSPACE_ID_PATTERN } from '../store/input.ts';
+import { isMatch, WORKSPACE_ID_PATTERN } from '../store/inputChecks.ts';
 import type { WorkspaceRequest } from '../store/records.ts';
 import { createWorkspaceBootstrapService } from '../workspaceBootstrap.ts';
 import { requireCustomerId } from './customerId.ts';

@@ -2,7 +2,7 @@
 // runs without it.
 import { appendFileSync, existsSync } from 'node:fs';
 import path from 'node:path';
-import { cutText, toOneLine } from '#shared/text.ts';
+import { cutText, toOneLine } from '#shared/simpleValues.ts';
 import type { Clock } from '../../common/clock.ts';
 import { errorText, stackOrMessage } from '../../common/errorText.ts';
 import { sanitizeLogText } from '../../dsh/logSanitizer.ts';

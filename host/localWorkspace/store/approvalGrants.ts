@@ -3,7 +3,7 @@
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
-import { assertId, isMatch, WORKSPACE_ID_PATTERN } from './input.ts';
+import { assertId, isMatch, WORKSPACE_ID_PATTERN } from './inputChecks.ts';
 import type { OwnerRequest, WorkspaceRequest } from './records.ts';
 
 const APPROVAL_GRANT_CAPABILITY_KEY_PATTERN = /^[a-z][a-z0-9._:-]{0,127}$/;

@@ -3,7 +3,7 @@
 // artifactRecovery.ts finishes the save or gives it up.
 import { existsSync } from 'node:fs';
 import path from 'node:path';
-import { toText } from '#shared/text.ts';
+import { toText } from '#shared/simpleValues.ts';
 import type { FileArea } from '#shared/workspaceRecords.ts';
 import { errorText } from '../../common/errorText.ts';
 import { removeFile } from '../../common/removal.ts';
@@ -26,7 +26,7 @@ import { DERIVED_BINARY_CREATE_EXTENSIONS, extensionOf } from './fileKinds.ts';
 import { type FileLocation, type FileRequest, locatePath, readFileRecord } from './fileLocation.ts';
 import { isBareName } from './fileNames.ts';
 import { indexOrDeleteNewFile } from './fileWrites.ts';
-import { assertId, binaryBuffer, CANDIDATE_ID_PATTERN, isMatch } from './input.ts';
+import { assertId, binaryBuffer, CANDIDATE_ID_PATTERN, isMatch } from './inputChecks.ts';
 import { availableImportName, resolve, safeRelativePath, toPosixPath } from './paths.ts';
 import { type IndexedFile, requireWorkspace, type WorkspaceRequest } from './records.ts';
 import { writeUnderLock } from './runningWrite.ts';

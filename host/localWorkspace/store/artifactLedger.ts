@@ -3,11 +3,11 @@
 // about the same file twice.
 import path from 'node:path';
 import { CLOUD_TASK_TURN_PREFIX } from '#shared/protocol/bridgeTables.ts';
-import { isWholeNumber, toText } from '#shared/text.ts';
+import { isWholeNumber, toText } from '#shared/simpleValues.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
-import { assertId, CANDIDATE_ID_PATTERN } from './input.ts';
+import { assertId, CANDIDATE_ID_PATTERN } from './inputChecks.ts';
 import type { OwnerRequest, WorkspaceRequest } from './records.ts';
 
 const ARTIFACT_TERMINAL_STATUSES = ['created', 'rejected', 'expired', 'failed'] as const;

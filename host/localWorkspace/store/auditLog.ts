@@ -1,11 +1,11 @@
 // The audit log: which operation ran in which workspace, and how it ended. Events contain no names, paths or texts. Ids
 // and versions of files are stored as hashes.
-import { toText } from '#shared/text.ts';
+import { toText } from '#shared/simpleValues.ts';
 import { errorText } from '../../common/errorText.ts';
 import { createLocalId, hashIdentity } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
 import { type LocalWorkspaceErrorCode, sanitizeErrorCode } from './errors.ts';
-import { clampLimit } from './input.ts';
+import { clampLimit } from './inputChecks.ts';
 
 export interface AuditContext {
   readonly ownerScope?: string;

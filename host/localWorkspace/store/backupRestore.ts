@@ -20,7 +20,7 @@ import { storeError } from './errors.ts';
 import { filesAtPath, indexFile, type KnownFile, listKnownFiles } from './fileIndex.ts';
 import type { FileLocation, FileRequest } from './fileLocation.ts';
 import { indexOrDeleteNewFile } from './fileWrites.ts';
-import { assertId, FILE_ID_PATTERN } from './input.ts';
+import { assertId, FILE_ID_PATTERN } from './inputChecks.ts';
 import { resolve } from './paths.ts';
 import { findFileRow, publicFileFromIndexed, requireWorkspace } from './records.ts';
 import { writeUnderLock } from './runningWrite.ts';

@@ -18,7 +18,7 @@ import { type StoreContext, UNFINISHED_BACKUP_PREFIX } from './context.ts';
 import { versionForStat } from './diskIdentity.ts';
 import { isStoreError, storeError } from './errors.ts';
 import type { FileLocation } from './fileLocation.ts';
-import { assertId, BACKUP_ID_PATTERN, clampLimit, FILE_ID_PATTERN } from './input.ts';
+import { assertId, BACKUP_ID_PATTERN, clampLimit, FILE_ID_PATTERN } from './inputChecks.ts';
 import {
   type FileRow,
   requireWorkspace,

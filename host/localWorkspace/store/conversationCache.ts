@@ -5,7 +5,7 @@ import { hashIdentity } from '../local-agent-crypto.ts';
 import type { ColumnValue } from '../sealedDatabase.ts';
 import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
-import { assertId, CONVERSATION_WORKSPACE_ID_PATTERN } from './input.ts';
+import { assertId, CONVERSATION_WORKSPACE_ID_PATTERN } from './inputChecks.ts';
 import type { OwnerRequest } from './records.ts';
 
 const CONVERSATION_CACHE_KINDS = ['history', 'messages', 'files'] as const;

@@ -59,7 +59,7 @@ export function isCreatedAfter(
 }
 
 /** Returns the recorded folder, or null if the folder is gone or another folder has taken its place. */
-export function findRecordedFolder(recordedRoot: string, recorded: RecordedFolder): Folder | null {
+export function verifyRecordedFolder(recordedRoot: string, recorded: RecordedFolder): Folder | null {
   try {
     const folder = inspectFolder(recordedRoot);
     const hasSameIdentity =

@@ -1,7 +1,7 @@
 // Renames, deletes and exports documents, and returns their paths so that other programs can open them.
 import { existsSync, readFileSync, statSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
-import { toText } from '#shared/text.ts';
+import { toText } from '#shared/simpleValues.ts';
 import type { WrittenFile } from '#shared/workspaceRecords.ts';
 import { fsyncDirectory, writeFileAtomically } from '../atomicWrite.ts';
 import { audited } from './auditLog.ts';

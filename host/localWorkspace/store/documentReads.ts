@@ -19,9 +19,9 @@ import {
   locatePath,
   type PathRequest,
 } from './fileLocation.ts';
-import { clampLimit } from './input.ts';
+import { clampLimit } from './inputChecks.ts';
+import { runInSlices } from './longWork.ts';
 import { requireWorkspace, type WorkspaceRequest } from './records.ts';
-import { runInSlices } from './slices.ts';
 
 const DEFAULT_PAGE_LENGTH = 16_384;
 const MAX_PAGE_LENGTH = 32_768;

@@ -1,6 +1,6 @@
 // Creates documents in a workspace and replaces their content.
 import { statSync } from 'node:fs';
-import { toText } from '#shared/text.ts';
+import { toText } from '#shared/simpleValues.ts';
 import type {
   CreatedDocument,
   UpdatedDocument,
@@ -25,7 +25,7 @@ import {
   readFileRecord,
 } from './fileLocation.ts';
 import { prepareReplacement, replaceContent, writeNewFile } from './fileWrites.ts';
-import { binaryBuffer, textBuffer } from './input.ts';
+import { binaryBuffer, textBuffer } from './inputChecks.ts';
 import { safeRelativePath, toPosixPath } from './paths.ts';
 import {
   assertUserFileArea,

@@ -7,7 +7,7 @@ import type { StoreContext } from './context.ts';
 import { assertVersion, versionForStat } from './diskIdentity.ts';
 import { storeError } from './errors.ts';
 import { maxBytesFor } from './fileKinds.ts';
-import type { Steps } from './slices.ts';
+import type { Steps } from './longWork.ts';
 
 interface FileState {
   readonly version: string;

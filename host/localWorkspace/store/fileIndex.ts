@@ -1,7 +1,7 @@
 // The index of a workspace's files. It records their paths, versions and hashes, the beginning of each text, and the
 // words by which a search finds them. The ids of the files must not change: other records refer to them.
 import path from 'node:path';
-import { cutText } from '#shared/text.ts';
+import { cutText } from '#shared/simpleValues.ts';
 import type { FileArea } from '#shared/workspaceRecords.ts';
 import { errorText } from '../../common/errorText.ts';
 import { createLocalId, hmacToken, normalizeSearchTokens } from '../local-agent-crypto.ts';
@@ -10,6 +10,7 @@ import type { StoreContext } from './context.ts';
 import { comparableName, isOtherSpelling } from './diskIdentity.ts';
 import { type HashedContent, hashContent } from './fileContent.ts';
 import { capabilityForName, extensionOf, maxBytesFor } from './fileKinds.ts';
+import { runWithoutPauses, type Steps } from './longWork.ts';
 import { resolve, toRelative, type WorkspaceRoot } from './paths.ts';
 import {
   type DecodedWorkspace,
@@ -18,7 +19,6 @@ import {
   type IndexedFile,
   removeIndexedFile,
 } from './records.ts';
-import { runWithoutPauses, type Steps } from './slices.ts';
 
 const MAX_SUMMARY_LENGTH = 800;
 /** How much a file's score rises for each search word that is found in the field. */

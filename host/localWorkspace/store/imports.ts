@@ -2,7 +2,7 @@
 // checked before anything is written.
 import { existsSync, lstatSync, realpathSync, statSync } from 'node:fs';
 import path from 'node:path';
-import { toText } from '#shared/text.ts';
+import { toText } from '#shared/simpleValues.ts';
 import type { UserFileArea, WrittenFile } from '#shared/workspaceRecords.ts';
 import { audited } from './auditLog.ts';
 import type { StoreContext } from './context.ts';
@@ -12,7 +12,7 @@ import { extensionOf, MIME_IMPORT_EXTENSIONS, maxBytesFor, SUPPORTED_EXTENSIONS 
 import { locatePath } from './fileLocation.ts';
 import { isBareName, toValidFileName } from './fileNames.ts';
 import { writeNewFile } from './fileWrites.ts';
-import { binaryBuffer } from './input.ts';
+import { binaryBuffer } from './inputChecks.ts';
 import { availableImportName, resolve, type WorkspaceRoot } from './paths.ts';
 import {
   assertUserFileArea,

@@ -4,8 +4,8 @@ import type { StoreContext } from './context.ts';
 import { comparableName } from './diskIdentity.ts';
 import { storeError } from './errors.ts';
 import type { KnownFile } from './fileIndex.ts';
+import type { AsyncTask, Steps } from './longWork.ts';
 import { findFileRow, requireWorkspace, type WorkspaceRequest } from './records.ts';
-import type { AsyncTask, Steps } from './slices.ts';
 
 export class IndexFollower {
   readonly #context: StoreContext;

@@ -16,7 +16,7 @@ import { storeError } from './errors.ts';
 import { capabilityForName, isDocumentName } from './fileKinds.ts';
 import { type FileLocation, type FileRequest, locatePath } from './fileLocation.ts';
 import { type FolderEntry, fixEntryType } from './folderEntries.ts';
-import { clampLimit } from './input.ts';
+import { clampLimit } from './inputChecks.ts';
 import { belongsToCaseFiles } from './paths.ts';
 import {
   assertUserFileArea,

@@ -2,7 +2,7 @@
 // nor through a link.
 import { existsSync, lstatSync, realpathSync, type Stats } from 'node:fs';
 import path from 'node:path';
-import { toText } from '#shared/text.ts';
+import { toText } from '#shared/simpleValues.ts';
 import { storeError } from './errors.ts';
 import { numberedNames, toValidFileName } from './fileNames.ts';
 

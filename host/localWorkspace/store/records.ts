@@ -15,10 +15,10 @@ import {
 } from '#shared/workspaceRecords.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
-import { findRecordedFolder, type RecordedFolder } from './diskIdentity.ts';
+import { type RecordedFolder, verifyRecordedFolder } from './diskIdentity.ts';
 import { storeError } from './errors.ts';
 import { capabilityForName } from './fileKinds.ts';
-import { assertId, FILE_ID_PATTERN, WORKSPACE_ID_PATTERN } from './input.ts';
+import { assertId, FILE_ID_PATTERN, WORKSPACE_ID_PATTERN } from './inputChecks.ts';
 
 export interface OwnerRequest {
   readonly ownerScope: string;
@@ -99,7 +99,7 @@ export function requireWorkspaceRow(context: StoreContext, request: WorkspaceReq
 /** Returns the owner's workspace with the real path of its folder. Throws if the folder is missing or replaced. */
 export function requireWorkspace(context: StoreContext, request: WorkspaceRequest): DecodedWorkspace {
   const workspace = decodeWorkspace(context, requireWorkspaceRow(context, request));
-  const folder = findRecordedFolder(workspace.root, workspace);
+  const folder = verifyRecordedFolder(workspace.root, workspace);
   if (folder === null) throw storeError('WORKSPACE_UNAVAILABLE');
   if (workspace.root_birth === null && folder.birth !== null) recordBirth(context, workspace, folder.birth);
   return { ...workspace, root: folder.realPath };

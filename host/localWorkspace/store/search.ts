@@ -8,7 +8,8 @@ import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
 import { findFileByPath, iterateKnownFiles, type KnownFile } from './fileIndex.ts';
 import type { PathRequest } from './fileLocation.ts';
-import { clampLimit } from './input.ts';
+import { clampLimit } from './inputChecks.ts';
+import { runInSlices, type Steps } from './longWork.ts';
 import { safeRelativePath, toPosixPath } from './paths.ts';
 import {
   type FileRow,
@@ -19,7 +20,6 @@ import {
   requireWorkspaceRow,
   type WorkspaceRequest,
 } from './records.ts';
-import { runInSlices, type Steps } from './slices.ts';
 
 /**
  * Files with the same score are sorted by the first word of the query that they contain. CROSS JOIN makes SQLite start

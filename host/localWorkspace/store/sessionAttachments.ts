@@ -2,7 +2,7 @@
 // only in their session. They are deleted with the session, unless the user moves them to his own files.
 import { existsSync, mkdirSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
-import { toText } from '#shared/text.ts';
+import { toText } from '#shared/simpleValues.ts';
 import { type PublicFile, SESSION_ATTACHMENT_AREA, type WrittenFile } from '#shared/workspaceRecords.ts';
 import { fsyncDirectory, type PreparedFile } from '../atomicWrite.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
@@ -27,7 +27,7 @@ import {
   readSource,
   toIncomingFile,
 } from './imports.ts';
-import { ATTACHMENT_SESSION_ID_PATTERN, assertId, isMatch, WORKSPACE_ID_PATTERN } from './input.ts';
+import { ATTACHMENT_SESSION_ID_PATTERN, assertId, isMatch, WORKSPACE_ID_PATTERN } from './inputChecks.ts';
 import { resolve } from './paths.ts';
 import {
   type FileRow,

@@ -16,13 +16,13 @@ import { audited } from './auditLog.ts';
 import type { StoreContext } from './context.ts';
 import {
   type Folder,
-  findRecordedFolder,
   inspectFolder,
   isOfSameBirth,
   stableIdentityPart,
+  verifyRecordedFolder,
 } from './diskIdentity.ts';
 import { storeError } from './errors.ts';
-import { assertId, WORKSPACE_ID_PATTERN } from './input.ts';
+import { assertId, WORKSPACE_ID_PATTERN } from './inputChecks.ts';
 import {
   type OwnerRequest,
   requireWorkspaceRow,
@@ -134,7 +134,7 @@ function findRowByFolder(
     stableIdentityPart(identity),
   );
   const isAtRecordedPath = (row: WorkspaceRow) =>
-    findRecordedFolder(database.unseal(row.root_enc), row)?.realPath === realPath;
+    verifyRecordedFolder(database.unseal(row.root_enc), row)?.realPath === realPath;
   const isSameFolderMoved = (row: WorkspaceRow) =>
     row.root_identity === identity && isOfSameBirth(folder, row) && !isFolderNewerThanRow(folder, row);
   return rows.find(isAtRecordedPath) ?? rows.find(isSameFolderMoved);
@@ -151,7 +151,7 @@ function isFolderNewerThanRow({ birth }: Folder, { root_birth, created_at }: Wor
 /** If the user has moved a workspace's folder and then chosen it again, records its new path. */
 function updateMovedPath(context: StoreContext, row: WorkspaceRow, { realPath }: Folder): void {
   const { database } = context;
-  const isMoved = findRecordedFolder(database.unseal(row.root_enc), row) === null;
+  const isMoved = verifyRecordedFolder(database.unseal(row.root_enc), row) === null;
   if (row.type === 'user-local' && isMoved) {
     updateWorkspaceRow(context, row, { root_enc: database.seal(realPath) });
   }

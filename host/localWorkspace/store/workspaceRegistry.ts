@@ -1,14 +1,14 @@
 // Finds, lists and changes the records of a user's workspaces, and checks whether their folders still exist.
-import { cutText, toText } from '#shared/text.ts';
+import { cutText, toText } from '#shared/simpleValues.ts';
 import type { PublicWorkspace } from '#shared/workspaceRecords.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { ColumnValue } from '../sealedDatabase.ts';
 import { appendAuditEvent } from './auditLog.ts';
 import type { StoreContext } from './context.ts';
 import { deleteBoundConversationCache } from './conversationCache.ts';
-import { findRecordedFolder } from './diskIdentity.ts';
+import { verifyRecordedFolder } from './diskIdentity.ts';
 import { storeError } from './errors.ts';
-import { assertId, CONVERSATION_WORKSPACE_ID_PATTERN, isMatch, WORKSPACE_ID_PATTERN } from './input.ts';
+import { assertId, CONVERSATION_WORKSPACE_ID_PATTERN, isMatch, WORKSPACE_ID_PATTERN } from './inputChecks.ts';
 import {
   decodeWorkspace,
   findWorkspaceRow,
@@ -55,7 +55,7 @@ export function isWorkspaceRootAvailable(context: StoreContext, request: Workspa
   const row = findWorkspaceRow(context, request);
   if (!row) return false;
   const root = readRecordedRoot(context, row);
-  return root !== '' && findRecordedFolder(root, row) !== null;
+  return root !== '' && verifyRecordedFolder(root, row) !== null;
 }
 
 /**

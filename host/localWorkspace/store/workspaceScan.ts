@@ -14,7 +14,8 @@ import { filesAtPath, iterateKnownFiles, type KnownFile, readForIndex, recordFil
 import { isDocumentName } from './fileKinds.ts';
 import { type FolderEntry, fixEntryType } from './folderEntries.ts';
 import { IndexFollower } from './indexFollower.ts';
-import { clampLimit } from './input.ts';
+import { clampLimit } from './inputChecks.ts';
+import { type AsyncTask, runInSlices, runWithoutPauses, type Steps } from './longWork.ts';
 import { belongsToCaseFiles, isConfined, isInHiddenFolder } from './paths.ts';
 import {
   type DecodedWorkspace,
@@ -22,7 +23,6 @@ import {
   requireWorkspace,
   type WorkspaceRequest,
 } from './records.ts';
-import { type AsyncTask, runInSlices, runWithoutPauses, type Steps } from './slices.ts';
 
 const DEFAULT_SCAN_LIMIT = 1000;
 /**

@@ -1,7 +1,7 @@
 // Checks the results of the cloud agent before the model reads them. If a result is incomplete or has the wrong type of
 // file, it gets a lower status, and the model is told why.
 import { isOneOf } from './protocol/guards.ts';
-import { isBlank, ownValue, textOrEmpty } from './text.ts';
+import { isBlank, ownValue, textOrEmpty } from './simpleValues.ts';
 
 export * from './workspaceToolFailures.ts';
 

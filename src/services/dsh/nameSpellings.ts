@@ -1,6 +1,6 @@
 // Compares and finds names that can be spelled in several ways: 买买提·吐尔逊 with different dots, O'Neill with different
 // apostrophes, and "Ánh", for which macOS and Windows use different Unicode characters.
-import { cutText } from './text.ts';
+import { cutText } from './simpleValues.ts';
 
 const DOTS = '·•・‧･∙⋅.．';
 const APOSTROPHES = "'’‘ʼ＇`´";

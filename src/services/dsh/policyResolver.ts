@@ -2,7 +2,7 @@
 // The host fetches and checks the policy, and the page applies it.
 import { isOneOf } from './protocol/guards.ts';
 import { filledTextUpTo, isBoolean, isText, optional, textMatching, type ValueRule } from './recordShape.ts';
-import { isListOf, isRecord, isWholeNumber } from './text.ts';
+import { isListOf, isRecord, isWholeNumber } from './simpleValues.ts';
 
 export const RUNTIME_POLICY_DECISION_REASONS = Object.freeze([
   'kill-switch',

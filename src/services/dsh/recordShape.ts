@@ -1,5 +1,5 @@
 // Checks records against a shape, which lists all keys that a record may have, with a rule for each value.
-import { isBlank, isRecord, isTextUpTo } from './text.ts';
+import { isBlank, isRecord, isTextUpTo } from './simpleValues.ts';
 
 /** Returns true if the value of a key is valid. If the record doesn't have the key, the rule gets undefined. */
 export type ValueRule = (value: unknown) => boolean;

@@ -13,7 +13,7 @@ import {
   parseJson,
   toOneLine,
   toText,
-} from './text.ts';
+} from './simpleValues.ts';
 import { parseWorkspaceFileRefUri } from './workspaceResourceRef.ts';
 
 export { base64UrlDecode, base64UrlEncode, utf8Decode, utf8Encode } from './resourceMarkerCodecs.ts';

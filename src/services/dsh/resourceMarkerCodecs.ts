@@ -1,6 +1,6 @@
 // UTF-8 and base64url for durable markers. Every version of the application must read markers in the same way. The
 // built-in codecs don't guarantee this for padding, extra bits and malformed bytes.
-import { utf8Size } from './text.ts';
+import { utf8Size } from './simpleValues.ts';
 
 const BASE64URL_ALPHABET = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_';
 const VALUE_BY_CHARACTER: ReadonlyMap<string, number> = new Map(

@@ -1,7 +1,7 @@
 // The situations in which the local agent can't answer, each with a message for the user and error codes. Two functions
 // find out which situation it is.
 import type { DshBridgeErrorCode } from './protocol/bridgeTables.ts';
-import { ownValue } from './text.ts';
+import { ownValue } from './simpleValues.ts';
 
 export interface DshRuntimeFailureCopyEntry {
   readonly scenario: DshRuntimeFailureScenario;

@@ -3,7 +3,7 @@
 import { DELEGATION_CAPABILITY_ID_PATTERN } from './protocol/bridgeTables.ts';
 import { dshCapabilityNameOf, dshCapabilityRiskOf } from './routeDecision/capabilities.ts';
 import { maskMobileNumbers, pathOrUriStart, TOKEN_LIKE_RUN } from './sensitiveShapes.ts';
-import { cutCodePoints, isFilled, isRecord, ownValue, textOrEmpty, withoutTrailing } from './text.ts';
+import { cutCodePoints, isFilled, isRecord, ownValue, textOrEmpty, withoutTrailing } from './simpleValues.ts';
 
 export const TRACE_SLOT_TOOL = 'tool';
 export const TRACE_SLOT_CLOUD_PROGRESS = 'cloud.progress';

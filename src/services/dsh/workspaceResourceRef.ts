@@ -1,9 +1,9 @@
 // Rules for workspace files that are attached to a prompt: how the files are referenced, which types and sizes are
 // allowed, and under which names the model sees them.
 import { DSH_BRIDGE_LIMITS } from './protocol/bridgeTables.ts';
-import { cutText, measureUtf8, toOneLine, toText } from './text.ts';
+import { cutText, measureUtf8, toOneLine, toText } from './simpleValues.ts';
 
-export { utf8ByteLengthOfCodePoint, utf8Size as utf8ByteLength } from './text.ts';
+export { utf8ByteLengthOfCodePoint, utf8Size as utf8ByteLength } from './simpleValues.ts';
 
 export const LWS_ID_PATTERN = /^lws_[0-9a-f]{32}$/;
 export const LF_ID_PATTERN = /^lf_[0-9a-f]{32}$/;

@@ -2,7 +2,7 @@
 // and applies the user's permissions and the chosen model.
 import type { AgentRequest, AgentResult, OmittedFile } from '#shared/protocol/agentRequests.ts';
 import { classifyDshRuntimeGate, dshRuntimeFailureCopy } from '#shared/runtimeFailureCopy.ts';
-import { cutText } from '#shared/text.ts';
+import { cutText } from '#shared/simpleValues.ts';
 import { createDefaultApprovalWorkspaceContext, findChanges } from '../../../localWorkspace/access.ts';
 import { buildResourceTurnContext } from '../../resourceContext/index.ts';
 import { GATEWAY_ROUTE_ID } from '../../runtimeConfig.ts';

@@ -7,7 +7,7 @@ import {
   DSH_BRIDGE_LIMITS as LIMITS,
 } from '#shared/protocol/bridgeTables.ts';
 import { isOneOf, isSupportedProtocolVersion, normalizeFieldName } from '#shared/protocol/index.ts';
-import { isRecord } from '#shared/text.ts';
+import { isRecord } from '#shared/simpleValues.ts';
 import { type Caller, findCallerRefusal, type PageLike } from '../../../common/callerCheck.ts';
 import type { BoundedLogger } from '../../boundedLog.ts';
 import { type BridgeFailure, err, sanitizeCode } from '../results.ts';

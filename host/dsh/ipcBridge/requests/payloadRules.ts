@@ -25,7 +25,7 @@ import {
   isResourceRef,
 } from '#shared/protocol/index.ts';
 import { filledTextUpTo, isBoolean, textMatching, textUpTo, type Unchecked } from '#shared/recordShape.ts';
-import { hasOnlyKeys, isIdentifier, isListOf, isRecord } from '#shared/text.ts';
+import { hasOnlyKeys, isIdentifier, isListOf, isRecord } from '#shared/simpleValues.ts';
 import {
   isDelegationDisplayNameLike,
   isDshPromptDelegationMarker,

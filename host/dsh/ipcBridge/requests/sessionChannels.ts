@@ -2,7 +2,7 @@
 // a conversation.
 import type { AgentAnswer, AgentRequest, AgentResult } from '#shared/protocol/agentRequests.ts';
 import { type DshBridgeErrorCode, EXPORT_FAILURE_MESSAGES } from '#shared/protocol/bridgeTables.ts';
-import { isFilled } from '#shared/text.ts';
+import { isFilled } from '#shared/simpleValues.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { ConversationExportError } from '../../documentWorker/conversationExport.ts';
 import { TURN_ID_PREFIX } from '../../eventProjection/turnId.ts';

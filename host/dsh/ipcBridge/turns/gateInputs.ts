@@ -2,7 +2,7 @@
 // tools found, and whether searches for laws succeeded.
 import { type GateCitation, isLegalCitation, textOf } from '#shared/citationGate/gateCitation.ts';
 import type { DshProjectedEventDto } from '#shared/protocol/eventFields.ts';
-import { isRecord } from '#shared/text.ts';
+import { isRecord } from '#shared/simpleValues.ts';
 import { createTurnNotes } from '../../tools/turnNotes.ts';
 
 /** At most this many sources of a turn are checked, legal and web sources together. */

@@ -2,7 +2,7 @@
 // sub-agent go to the session that it works for.
 import { isLegalCitation } from '#shared/citationGate/gateCitation.ts';
 import { repairedTurnIdOf } from '#shared/citationGate/repairCalls.ts';
-import { isRecord } from '#shared/text.ts';
+import { isRecord } from '#shared/simpleValues.ts';
 import { askingSessionOf, getSharedSpawnAgentToolService } from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
 import { findFreeSourcesId, sendCitationsToOpenPages } from './shownCitations.ts';

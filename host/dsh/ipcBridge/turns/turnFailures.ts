@@ -1,7 +1,7 @@
 // The error codes and messages of turns that the bridge itself marks as failed.
 import type { DshBridgeErrorCode } from '#shared/protocol/bridgeTables.ts';
 import { dshRuntimeFailureCopy } from '#shared/runtimeFailureCopy.ts';
-import { ownValue } from '#shared/text.ts';
+import { ownValue } from '#shared/simpleValues.ts';
 import type { InjectionTerminalSummary } from '../../resourceContext/index.ts';
 
 export interface TurnFailure {

@@ -2,7 +2,7 @@
 // caller gets null, but the reading goes on, and a later request can get its text. After several failures in a row, no
 // file is sent for some minutes, so that a question with many files doesn't wait for each of them.
 import { hash } from 'node:crypto';
-import { withoutTrailing } from '#shared/text.ts';
+import { withoutTrailing } from '#shared/simpleValues.ts';
 import { type BackendHttp, callBackend, readEnvelope, tokenHeader } from '../../../common/backendClient.ts';
 import { resolveVoktTokenUserId } from '../../../common/backendToken.ts';
 import { type Clock, realClock, withTimeLimit } from '../../../common/clock.ts';

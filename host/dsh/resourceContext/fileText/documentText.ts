@@ -1,5 +1,5 @@
 // Extracts the text of Word, PDF, Excel and PowerPoint files. If that fails, returns the reason.
-import { ownValue } from '#shared/text.ts';
+import { ownValue } from '#shared/simpleValues.ts';
 import type { ExtractableKind } from '#shared/workspaceResourceRef.ts';
 import { errorText } from '../../../common/errorText.ts';
 import type {

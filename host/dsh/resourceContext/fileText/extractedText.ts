@@ -1,5 +1,5 @@
 // Cleans up extracted text and builds the result of an extraction, for all types of documents.
-import { isFilled } from '#shared/text.ts';
+import { isFilled } from '#shared/simpleValues.ts';
 import type { DocumentTextExtraction, ExtractedText } from './documentExtraction.ts';
 
 /** Shown before the text of a Word file with tracked changes or comments. */

@@ -1,7 +1,7 @@
 // Handles texts that are too long to be sent with a question. The model gets a note instead, and can then read the text
 // in segments.
 import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
-import { cutText, measureUtf8, utf8Size } from '#shared/text.ts';
+import { cutText, measureUtf8, utf8Size } from '#shared/simpleValues.ts';
 import { findSafeEnd } from './safeCuts.ts';
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
 

@@ -1,7 +1,7 @@
 // Saves the recognised texts of scanned files, because recognition can take minutes. The most recently used texts are
 // kept in one JSON file.
 import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
-import { isFilled, isRecord, isWholeNumber, parseJson } from '#shared/text.ts';
+import { isFilled, isRecord, isWholeNumber, parseJson } from '#shared/simpleValues.ts';
 import { removeFile } from '../../../common/removal.ts';
 import type { DocumentFiles } from '../../../common/smallDocument.ts';
 import type { ExtractedText, PdfOcrCache } from './documentExtraction.ts';

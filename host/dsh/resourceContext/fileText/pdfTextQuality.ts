@@ -1,5 +1,5 @@
 // Checks whether the text that this computer has read from a PDF is so poor that the cloud should read the file.
-import { isBlank } from '#shared/text.ts';
+import { isBlank } from '#shared/simpleValues.ts';
 import type { ExtractedText } from './documentExtraction.ts';
 
 export type CloudOcrTriggerReason =

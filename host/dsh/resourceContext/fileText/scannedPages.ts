@@ -1,6 +1,6 @@
 // Reads the scanned pages of a PDF: draws each page and has its text recognised. The result begins with a notice that
 // tells the model which pages were recognised.
-import { isBlank } from '#shared/text.ts';
+import { isBlank } from '#shared/simpleValues.ts';
 import { createAwakeClock } from '../../../common/awakeClock.ts';
 import { type Clock, realClock, type TimerHandle } from '../../../common/clock.ts';
 import { errorText } from '../../../common/errorText.ts';

@@ -1,6 +1,6 @@
 // Reads the text of Word, PDF, Excel and PowerPoint files in the workspace, including scanned PDF pages.
 import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
-import { utf8Size } from '#shared/text.ts';
+import { utf8Size } from '#shared/simpleValues.ts';
 import {
   WORKSPACE_FILE_MAX_BYTES,
   WORKSPACE_SCANNED_PDF_NOTICE,

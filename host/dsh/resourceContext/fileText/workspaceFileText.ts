@@ -1,6 +1,6 @@
 // Reads plain text files in the workspace. Also defines the messages that tell the user why a file can't be read.
 import type { DshBridgeErrorCode } from '#shared/protocol/bridgeTables.ts';
-import { utf8Size } from '#shared/text.ts';
+import { utf8Size } from '#shared/simpleValues.ts';
 import {
   WORKSPACE_FILE_MAX_BYTES,
   WORKSPACE_NOT_UTF8_NOTICE,

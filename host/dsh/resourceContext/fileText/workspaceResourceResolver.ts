@@ -2,7 +2,7 @@
 // told why. The whole call fails, for example, if no file is left, if the files are too long in total, or if a file
 // that the question needs has changed.
 import type { OmittedFile, PromptFileRef } from '#shared/protocol/agentRequests.ts';
-import { cutText, textOrEmpty, toOneLine, utf8Size } from '#shared/text.ts';
+import { cutText, textOrEmpty, toOneLine, utf8Size } from '#shared/simpleValues.ts';
 import {
   ATTACH_AGAIN_ADVICE,
   parseWorkspaceFileRefUri,
@@ -59,7 +59,7 @@ export type WorkspaceResourceResolution = ResolvedFiles | RefusedCall;
 export interface ResolveOptions {
   /** The requested segment of a long document, counted from 1. */
   readonly segment?: number;
-  /** Doesn't read the files. Instead of the text, the model gets a note that the file should only be masked. */
+  /** If true, the files aren't read. Instead of their text, the model gets a note that they should only be masked. */
   readonly namesOnly?: boolean;
   /**
    * Refuses the call if the text of a file isn't complete: it is too long for a prompt, or scanned pages weren't read.

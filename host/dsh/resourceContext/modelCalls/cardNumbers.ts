@@ -115,12 +115,12 @@ export const CARD_NUMBER_SHAPES: readonly NumberShape[] = [
 function createCheckedShapes(sixteenDigits: string): NumberShape[] {
   return [parted('(?: \\d){3}'), ''].map((lastDigits) => ({
     pattern: new RegExp(sixteenDigits + lastDigits + NOT_WITHIN_SUM, 'g'),
-    isSensitive: isCheckedCard,
+    isSensitive: isPlausibleCardNumber,
   }));
 }
 
 /** Checks the check digit. Returns false for digits without gaps, which may be any number, and for rows of a table. */
-function isCheckedCard(match: string): boolean {
+function isPlausibleCardNumber(match: string): boolean {
   const isRow = () => hasMixedGaps(match) || DATE_PATTERN.test(match) || areRoundFigures(match);
   return /\D/.test(match) && hasCardCheckDigit(match) && !isRow();
 }

@@ -1,7 +1,7 @@
 // Masks phone numbers, email addresses, ID numbers and bank card numbers in texts for the model. If an error occurs,
 // throws instead of returning a text that may not be fully masked.
 import { MOBILE_NUMBER_SHAPES, maskNumbers, type NumberShape } from '#shared/sensitiveShapes.ts';
-import { textOrEmpty } from '#shared/text.ts';
+import { textOrEmpty } from '#shared/simpleValues.ts';
 import { CARD_NUMBER_SHAPES, ID_NUMBER_SHAPES } from './cardNumbers.ts';
 
 export const DSH_REDACTION_PLACEHOLDERS = Object.freeze({

@@ -2,7 +2,7 @@
 // calls are rewritten and forwarded to the model gateway. If the rewriting fails, nothing is forwarded.
 import http, { type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import https from 'node:https';
-import { withoutTrailing } from '#shared/text.ts';
+import { withoutTrailing } from '#shared/simpleValues.ts';
 import {
   buildErrorBody,
   type CreateServer,

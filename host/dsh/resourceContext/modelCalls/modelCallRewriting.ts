@@ -10,7 +10,7 @@ import {
   extractDurableResourceMarkers,
   stripDurableResourceMarkerTokens,
 } from '#shared/resourceMarker.ts';
-import { isFilled, isRecord, parseJson } from '#shared/text.ts';
+import { isFilled, isRecord, parseJson } from '#shared/simpleValues.ts';
 import { parseWorkspaceFileRefUri } from '#shared/workspaceResourceRef.ts';
 import { ENGINE_TITLE_PROMPT } from '../../engineProfile/enginePackages.ts';
 import { MARKER_TOKENS, type MarkerTokenStore } from '../../tools/markerTokenStore.ts';

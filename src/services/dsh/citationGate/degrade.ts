@@ -1,5 +1,5 @@
 // Decides whether an answer with unverified citations is shown as complete with a notice, or as partial.
-import { isBlank } from '../text.ts';
+import { isBlank } from '../simpleValues.ts';
 
 export interface FailedGateOutcome {
   readonly terminal: 'completed' | 'partial';

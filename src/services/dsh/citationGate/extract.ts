@@ -1,5 +1,5 @@
 // Finds the articles of laws that an answer cites, with the text that it quotes from each article.
-import { hasWhiteSpace } from '../text.ts';
+import { hasWhiteSpace } from '../simpleValues.ts';
 import { ARTICLE_NO_PATTERN, articleOf, normalizeLawName, withInnerMarks } from './normalize.ts';
 import { CASE_PAPER_ENDING, isCasePaper } from './sourceTitles.ts';
 

@@ -1,6 +1,6 @@
 // The two switches of the citation gate. Each is set by an environment variable. If the variable is missing or invalid,
 // `devDefault` decides.
-import { ownValue } from '../text.ts';
+import { ownValue } from '../simpleValues.ts';
 
 export const CITATION_GATE_FLAG_ENV = 'MORVELIN_DSH_CITATION_GATE';
 export const CITATION_GATE_DEGRADE_FLAG_ENV = 'MORVELIN_DSH_CITATION_GATE_DEGRADE';

@@ -1,5 +1,5 @@
 // The fields of a retrieved passage that the citation gate reads. The gate checks the citations in an answer.
-import { textOrEmpty } from '../text.ts';
+import { textOrEmpty } from '../simpleValues.ts';
 
 /** The backend's values may have any type. Read them with `textOf`: it returns '' for anything but a string. */
 export interface GateCitation {

@@ -1,5 +1,5 @@
 // Normalizes law names, article numbers and quoted passages, so that different spellings compare equal.
-import { ownValue } from '../text.ts';
+import { ownValue } from '../simpleValues.ts';
 
 /** Chinese digits in their everyday and financial forms. The position in the list is the value. */
 export const CN_DIGIT: Readonly<Record<string, number>> = Object.freeze(

@@ -1,5 +1,5 @@
 // Checks that each article cited in an answer was retrieved in the same turn and contains the quoted text.
-import { isBlank } from '../text.ts';
+import { isBlank } from '../simpleValues.ts';
 import { type CitedArticleRef, extractCitedArticles } from './extract.ts';
 import { type GateCitation, isLegalCitation, textOf } from './gateCitation.ts';
 import { type Article, normalizeForCitationCompare, parseCitationTitle } from './normalize.ts';

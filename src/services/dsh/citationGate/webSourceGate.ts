@@ -1,5 +1,5 @@
 // Checks that all web sources named in an answer were found in the same turn.
-import { withoutTrailing } from '../text.ts';
+import { withoutTrailing } from '../simpleValues.ts';
 import { type GateCitation, textOf } from './gateCitation.ts';
 
 export interface WebSourceCheck {

@@ -7,7 +7,7 @@ import {
   type TurnTerminalStatus,
 } from '../protocol/index.ts';
 import type { CitationDto } from '../protocol/projectedEvents.ts';
-import { isFilled, isRecord } from '../text.ts';
+import { isFilled, isRecord } from '../simpleValues.ts';
 import type { TurnTool } from './phase.ts';
 import {
   restoreCitations,

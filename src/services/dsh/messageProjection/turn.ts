@@ -3,7 +3,7 @@ import { passageKey } from '../citationGate/gateCitation.ts';
 import type { CitationDto } from '../protocol/projectedEvents.ts';
 import type { TurnTerminalStatus } from '../protocol/vocabulary.ts';
 import { sanitizeTraceText } from '../safeTraceProjection.ts';
-import { cutText, isBlank } from '../text.ts';
+import { cutText, isBlank } from '../simpleValues.ts';
 import type { ArtifactChip, QuestionCard } from './cards.ts';
 import { deriveTurnPhase, type TurnTool } from './phase.ts';
 import type { TraceTimeline, TraceTimelineRow } from './traceTimeline.ts';

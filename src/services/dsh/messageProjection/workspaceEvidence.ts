@@ -1,6 +1,6 @@
 // Finds answers that speak about the files of the workspace although the turn has looked at none.
 import { isOneOf } from '../protocol/index.ts';
-import { isRecord, textOrEmpty } from '../text.ts';
+import { isRecord, textOrEmpty } from '../simpleValues.ts';
 
 export const DSH_WORKSPACE_EVIDENCE_TOOL_IDS = Object.freeze([
   'workspace_list',

@@ -1,5 +1,5 @@
 // Constants that host and page share for requests about the agent: channels, error codes, limits and allowed values.
-import { isIdentifier } from '../text.ts';
+import { isIdentifier } from '../simpleValues.ts';
 import type { DshProjectedEventDto } from './eventFields.ts';
 
 /** The request channels, in the order in which the host registers them. */

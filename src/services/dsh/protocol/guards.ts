@@ -1,6 +1,6 @@
 // Type guards for the records that host and page exchange. They can be called with any value, and return false if it
 // isn't valid.
-import { hasWhiteSpace, isBlank, isIdentifier, isListOf, isRecord, isWholeNumber } from '../text.ts';
+import { hasWhiteSpace, isBlank, isIdentifier, isListOf, isRecord, isWholeNumber } from '../simpleValues.ts';
 import {
   RESOURCE_BINDING_ACCESS_MODES,
   RESOURCE_BINDING_KINDS,

@@ -13,7 +13,7 @@ import {
   textUpTo,
   type ValueRule,
 } from '../recordShape.ts';
-import { isListOf, isRecord, isTextUpTo, isWholeNumber, ownValue } from '../text.ts';
+import { isListOf, isRecord, isTextUpTo, isWholeNumber, ownValue } from '../simpleValues.ts';
 import { DSH_APPROVAL_RISK_LEVELS, DSH_BRIDGE_LIMITS, isDtoId } from './bridgeTables.ts';
 import type {
   CitationDto,

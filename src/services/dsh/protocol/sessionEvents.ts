@@ -1,6 +1,6 @@
 // Decides whether a session accepts an event. An accepted event creates a new state and leaves the old state unchanged.
 // The states share the list of accepted numbers, so that long sessions stay fast.
-import { isRecord, isWholeNumber, textOrEmpty } from '../text.ts';
+import { isRecord, isWholeNumber, textOrEmpty } from '../simpleValues.ts';
 import { isOneOf } from './guards.ts';
 import {
   MORVELIN_EVENT_TYPES,

@@ -62,14 +62,14 @@ export async function extractDocxText({ bytes }: OfficeFileToRead): Promise<Docu
  * Returns the document's XML without hidden text. Adds what the converter would leave out, such as notes and numbers.
  */
 function prepareDocument(parts: Readonly<Record<PartKind, string>>): string {
-  const applyFontsAndEffects = (part: string) =>
+  const convertFormattingToText = (part: string) =>
     replaceSymbolFontText(markHiddenAndStruckText(part, parts.styles));
-  const simplifyPart = (part: string) => simplifyMarkup(insertFieldTexts(applyFontsAndEffects(part)));
+  const simplifyPart = (part: string) => simplifyMarkup(insertFieldTexts(convertFormattingToText(part)));
   const notes = { footnotes: simplifyPart(parts.footnotes), endnotes: simplifyPart(parts.endnotes) };
   const numberedDocument = insertNumbers({
     ...parts,
     // The notes on pictures are inserted first, so that hidden pictures get none.
-    document: applyFontsAndEffects(insertPicturePlaceholders(parts.document)),
+    document: convertFormattingToText(insertPicturePlaceholders(parts.document)),
   });
   return simplifyMarkup(insertNotes(insertFieldTexts(numberedDocument), notes));
 }

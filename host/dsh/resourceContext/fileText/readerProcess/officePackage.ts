@@ -3,7 +3,7 @@
 import path from 'node:path';
 import { text as readWhole } from 'node:stream/consumers';
 import { type Entry, fromBufferPromise } from 'yauzl';
-import { cutText, toOneLine } from '#shared/text.ts';
+import { cutText, toOneLine } from '#shared/simpleValues.ts';
 import { UNPACKS_TO_TOO_MUCH } from '../extractedText.ts';
 import { xmlAttrValue, xmlElements } from './officeXml.ts';
 import { renameXmlPrefixes } from './xmlPrefixes.ts';

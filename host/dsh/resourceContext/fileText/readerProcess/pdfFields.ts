@@ -87,8 +87,8 @@ function readFilledValue(field: FormField): string {
   const { fieldType, fieldValue, buttonValue, options = [] } = field;
   if (!fieldType) return '';
   if (typeof fieldValue === 'string') {
-    // The file may store a long text as a stream, which the engine doesn't read. The text in the field's picture is
-    // used instead.
+    // The PDF library doesn't read values that are stored as streams, as long texts may be. Use the text that is drawn
+    // in the field instead.
     if (fieldType !== 'Btn') return normalizeLineBreaks(fieldValue || drawnText);
     const isChosen = fieldValue !== 'Off' && (buttonValue ?? fieldValue) === fieldValue;
     return isChosen ? decodeButtonValue(fieldValue) : '';

@@ -1,6 +1,7 @@
 // Lists what is shown in each part of the page, and which functions handle its events. A new component or event handler
 // gets a line here.
 import type { ComponentType } from 'preact';
+import { followedConversation } from './activeWorkspace.ts';
 import { BrowserTab } from './browser/browserTab.tsx';
 import { ApprovalCards } from './cards/approvalCards.tsx';
 import { handleCardEvents, isWaitingForUser } from './cards/openCards.ts';
@@ -26,7 +27,6 @@ import { followUnfinished } from './conversation/unfinished.ts';
 import { followCloudWork } from './delegation/capabilities.ts';
 import { CapabilityChoice, ChosenCapability } from './delegation/capabilityChoice.tsx';
 import { CloudWork, handleCloudProgress } from './delegation/cloudWork.tsx';
-import { followedConversation } from './desk.ts';
 import { handleFileEvents, loadWaitingFilesSoon } from './files/agentFiles.ts';
 import { AnswerFiles } from './files/answerFiles.tsx';
 import { saveAttachedText } from './files/attachedTexts.ts';

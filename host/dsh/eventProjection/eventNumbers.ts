@@ -1,5 +1,5 @@
 // Numbers the events of a session without gaps, and remembers which inputs were already processed.
-import { isWholeNumber } from '#shared/text.ts';
+import { isWholeNumber } from '#shared/simpleValues.ts';
 import type { ProjectionState } from './state.ts';
 
 export function allocateSeq(state: Pick<ProjectionState, 'nextSeq'>): { readonly seq: number } {

@@ -7,8 +7,8 @@ import { askFirst, draftLetterWithCaseFiles, readDraft } from './drafts.ts';
 import { fillPleading, listEvidence, maskFiles, reviewContract } from './materials.ts';
 import { writeFiles } from './presentedFiles.ts';
 import { answerFromMemory, askKnowledgeBases, followSkill } from './research.ts';
-import { createSearchRow, type TaskRow } from './row.ts';
 import { divideWork } from './subAgents.ts';
+import { createSearchRow, type TaskRow } from './taskRow.ts';
 
 export const ROWS: readonly TaskRow[] = [
   divideWork,
