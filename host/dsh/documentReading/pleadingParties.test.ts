@@ -39,6 +39,8 @@ test('two clients of one case who sign their own forms have a draft each', () =>
   const [zhang, li] = ['张三', '李四'].map((name) => createDraft({ ...parties, 具状人: name }));
   const asked = findFor([zhang], { ...parties, 诉讼请求: '付息', 具状人: '李四' });
   assert.match('question' in asked ? asked.question : '', /“张三、李四、远山公司，签名：张三”/);
+  assert.ok('question' in findFor([zhang], { ...parties, 诉讼请求: '付息' }));
+  assert.deepEqual(findFor([zhang], { 诉讼请求: '付息' }), { draft: zhang });
   assert.deepEqual(findFor([li, zhang], { ...parties, 具状人: '张 三' }), { draft: zhang });
   assert.ok('question' in findFor([li, zhang], { ...parties, 诉讼请求: '付息' }));
   const answer = '张三、李四、远山公司，签名：张三';

@@ -40,7 +40,10 @@ export function findDraft(
     // 另起 has already started a new draft. If the model repeats this answer, it names no draft.
     const isNamed = answer !== '' && answer !== ANOTHER_CASE;
     const [fitting, ...others] = drafts.filter(({ values }) => canBeSameCase(namesIn(fields, values), names));
-    const isClear = !arePartiesUnclear(draftState) && fitting === last && (isNamed || others.length === 0);
+    // If all names of a signed draft are given except the signature, another client of this case may be about to sign.
+    const isOnlySignatureMissing = areSameNames(partiesIn(fields, last.values), names);
+    const isOnlyMatch = others.length === 0 && !isOnlySignatureMissing;
+    const isClear = !arePartiesUnclear(draftState) && fitting === last && (isNamed || isOnlyMatch);
     if (isClear) return { draft: last };
   } else {
     const namedDraft = drafts.find(
@@ -83,7 +86,7 @@ function buildAmbiguousDraftMessage(
   fields: readonly ElementFieldView[],
   { drafts, hasNews }: DraftState,
 ): string {
-  const otherReason = drafts.length > 1 ? '草稿不止一份' : '当事人与草稿不同';
+  const otherReason = drafts.length > 1 ? '草稿不止一份' : '当事人或签名与草稿不同';
   const reason = hasNews ? '读取了新的材料' : otherReason;
   const titles = new Set(drafts.map(({ values }) => describeNames(fields, values)));
   const quotedTitles = Array.from(titles, (title) => `“${title}”`).join('、');

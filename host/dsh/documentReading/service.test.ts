@@ -508,7 +508,7 @@ test('each client gets his own pleading, without another client’s data', async
   // answer, so it is asked again.
   const corrected = { name: '张三峰', id: '110101199003070038', facts: FACTS.slice(0, 120) };
   const answered = { ...corrected, draft: '张三、远山公司' };
-  assert.match(await save(answered), /^400 BAD_REQUEST 当事人与草稿不同/);
+  assert.match(await save(answered), /^400 BAD_REQUEST 当事人或签名与草稿不同/);
   assert.equal(await save(answered), '');
   const zhang = { ...ZHANG, ...corrected, sex: '女', facts: FACTS };
   assert.deepEqual(await renderedValues(), zhang);
