@@ -100,8 +100,24 @@ test('names in the titles of cases are separated from each other, from causes of
     ['（2023）鲁01民终1234号张三盗窃罪、诈骗罪一审刑事判决书', '（2023）鲁01民终1234号', '张三'],
     ['云栖公司张经理、远山公司法人张三', '云栖公司', '张经理', '远山公司', '张三'],
     ['陈奶奶、刘其律师、其姐姐李四', '陈奶奶', '刘其', '李四'],
+    ['晏小安与张三噪声污染责任纠纷一案', '晏小安', '张三'],
+    ['张三、李四走私、贩卖毒品罪一审刑事判决书', '张三', '李四'],
+    ['王五借款纠纷、李四离婚纠纷', '王五', '李四'],
+    ['张三诉远山公司损害公司利益责任纠纷', '张三', '远山公司'],
   ] as const)
     assert.deepEqual(wordsOf(text), words);
+});
+
+test('names are found in sentences', () => {
+  for (const [text, ...words] of [
+    ['我方是远山公司，对方叫李四', '远山公司', '李四'],
+    ['原告张三系被告李四之父', '张三', '李四'],
+    ['张三不服北京市公安局', '张三', '北京市公安局'],
+    ['云栖公司的张三', '云栖公司', '张三'],
+  ] as const)
+    assert.deepEqual(wordsOf(text), words);
+  const names = ['广东美的集团', '李向阳', '王为民', '北京与众文化', '上海和黄', '华为技术'];
+  assert.deepEqual(wordsOf(names), names);
 });
 
 test('titles and common words inside the name of an organisation are part of the name', () => {
@@ -150,6 +166,9 @@ test('the time to find words grows only linearly with the text', () =>
       '远山公司和',
       '犯罪所得',
       '生命权、',
+      '盗窃',
+      '损害公司',
+      '张三的',
     ],
     100_000,
     (run) => wordsOf(run),
