@@ -47,9 +47,9 @@ function isPurchase(figures: string): boolean {
 /** Matches what follows an amount of eleven digits. In doubt, the digits are a phone number. */
 const END_OF_AMOUNT = [
   // Decimals. Not a date, another phone number or the next item of a list: 13800138000.2、李四.
-  '\\.\\d{1,4}(?![\\d./年月日-]|、\\D)',
-  // A unit. Not the beginning of a name or of another word: 元芳, 元旦, 股东. 元整 and 元及利息 are still units.
-  ' ?(?:[美港]?元|股)(?:(?=[整正人及的和])|(?!\\p{Script=Han}))',
+  '\\.\\d(?:\\d{1,3}(?![\\d./年月日-])|(?![\\d./年月日、-]))',
+  // A unit. Not the beginning of a name or of another word: 元芳, 元旦, 股东. 元整 and 股普通股 still begin with units.
+  ' ?[（(]?(?:[美港]?元|股)(?:(?=[整正人及的和普股份])|(?!\\p{Script=Han}))',
 ].join('|');
 
 export const MOBILE_NUMBER_SHAPES: readonly NumberShape[] = [
