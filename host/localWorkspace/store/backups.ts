@@ -85,7 +85,7 @@ function createBackup(
     console.warn('[local-workspace] backup rejected: file exceeds single backup limit');
     throw storeError('BACKUP_FAILED');
   }
-  const content = context.preparedBackups.get(version) ?? readFileSync(target);
+  const content = context.currentWrite?.preparedBackups.get(version) ?? readFileSync(target);
   makeRoom(context, size);
   const id = createLocalId('lfb');
   const { database, keys } = context;

@@ -4,7 +4,6 @@ import { createSecretKey, type KeyObject } from 'node:crypto';
 import path from 'node:path';
 import { MAX_CASE_FILE_BYTES } from '#shared/workspaceRecords.ts';
 import { makePrivateFolder } from '../../common/privateFolder.ts';
-import type { PreparedFile } from '../atomicWrite.ts';
 import { deriveIndexKey, type KeyProtector } from '../local-agent-crypto.ts';
 import { openSealedDatabase, type SealedDatabase } from '../sealedDatabase.ts';
 import type { RunningWrite } from './runningWrite.ts';
@@ -55,10 +54,8 @@ export class StoreContext {
   /** By path: a promise that ends with the last requested write. The next write to this path waits for it. */
   readonly targetLocks = new Map<string, Promise<unknown>>();
   readonly runningWrites = new Set<RunningWrite>();
-  /** Large files that running writes have already encrypted. The keys are the versions of the files. */
-  readonly preparedBackups = new Map<string, PreparedFile>();
-  /** The hashes of large files that running writes have copied. The keys are the versions of the copies. */
-  readonly knownHashes = new Map<string, string>();
+  /** The write whose last step is running. */
+  currentWrite: RunningWrite | null = null;
   auditWriteCount = 0;
   /**
    * One set for each running scan. When `removeIndexedFile` removes a file's record, it adds the file's id to every

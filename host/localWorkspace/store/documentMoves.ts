@@ -68,13 +68,13 @@ export function deleteDocument(context: StoreContext, request: ChangeRequest): P
     context,
     'document_delete',
     () => request,
-    () =>
-      writeUnderLock(
+    () => {
+      let seenVersion = request.expectedVersion || null;
+      return writeUnderLock(
         context,
         () => locateFile(context, request),
         ({ row, ...location }) => {
           const { target } = location;
-          const seenVersion = request.expectedVersion || versionAt(target);
           assertVersion(target, seenVersion);
           withBackup(context, location, row, () => {
             // Don't delete the file if it has changed since it was backed up.
@@ -85,8 +85,14 @@ export function deleteDocument(context: StoreContext, request: ChangeRequest): P
           forgetRemovedFile(context, row.id);
           return true;
         },
-        { prepare: ({ target }, running) => running.copyForBackup(target) },
-      ),
+        {
+          prepare({ target }, running) {
+            seenVersion ??= versionAt(target);
+            return running.copyForBackup(target);
+          },
+        },
+      );
+    },
   );
 }
 

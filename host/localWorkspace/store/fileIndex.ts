@@ -141,7 +141,7 @@ export function indexFile(
 ): IndexedFile {
   const relativePath = toRelative(workspace, target);
   const preferredRow = options.preferredFileId && findFileRow(context, workspace.id, options.preferredFileId);
-  const knownHashes = new Map(context.knownHashes);
+  const knownHashes = new Map(context.currentWrite?.knownHashes);
   // If the file was only moved, its version and hash are still the same.
   if (preferredRow) knownHashes.set(preferredRow.version, preferredRow.content_hash);
   const content = runWithoutPauses(readForIndex(context, workspace, relativePath, knownHashes));

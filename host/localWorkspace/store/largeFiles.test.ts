@@ -3,7 +3,7 @@ import fs, { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } 
 import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { setTimeout as wait } from 'node:timers/promises';
+import { setTimeout as wait, setImmediate as waitForEventLoop } from 'node:timers/promises';
 import { decryptBuffer, openDataKey } from '../local-agent-crypto.ts';
 import { openTestWorkspace, testKeyProtector } from '../testStore.ts';
 
@@ -46,11 +46,15 @@ async function untilCopying(leftovers: () => string[]): Promise<void> {
 }
 
 /** Makes every file below the folder hang when it is opened, as on a file server that has disappeared. */
-function hangFolder(t: TestContext, folder: string): () => void {
+function hangFolder(t: TestContext, folder: string) {
   const { open } = fs.promises;
   const { promise: returning, resolve: returnServer } = Promise.withResolvers<void>();
+  const hangingFiles: string[] = [];
   t.mock.method(fs.promises, 'open', async (...given: Parameters<typeof open>) => {
-    if (`${given[0]}`.startsWith(folder)) await returning;
+    if (`${given[0]}`.startsWith(folder)) {
+      hangingFiles.push(`${given[0]}`);
+      await returning;
+    }
     return open(...given);
   });
   syncBuiltinESMExports();
@@ -58,7 +62,7 @@ function hangFolder(t: TestContext, folder: string): () => void {
     t.mock.restoreAll();
     syncBuiltinESMExports();
   });
-  return returnServer;
+  return { returnServer, hangingFiles };
 }
 
 test('a large file is replaced, deleted and restored without stopping the host', async (t) => {
@@ -154,6 +158,15 @@ test('while another program saves a file again and again, each copy has the whol
   }
 });
 
+test('a large file is not deleted if another program saves it meanwhile', async (t) => {
+  const { store, file, target, leftovers } = await openWithScan(t);
+  const deleting = store.deleteDocument(file);
+  await untilCopying(leftovers);
+  writeFileSync(target, scanOf('b'));
+  await assert.rejects(deleting, { message: 'VERSION_CONFLICT' });
+  assert.equal(letterOf(target), 'b');
+});
+
 test('an attachment is not saved if its conversation is deleted while it is being copied', async (t) => {
   const { store, scope, source, root, leftovers } = await openWithScan(t);
   const session = { ...scope, sessionId: SESSION_ID };
@@ -202,26 +215,49 @@ test('if a file server disappears, other workspaces can be used, and quitting do
   const otherRoot = path.join(folder, 'other');
   fs.mkdirSync(otherRoot);
   const { id: workspaceId } = store.createWorkspace({ ...scope, name: '', rootPath: otherRoot });
-  const returnServer = hangFolder(t, root);
-  const hanging = store.overwriteDocumentBytesById({ ...file, bytes: scanOf('b') });
-  const rejected = assert.rejects(hanging, { message: 'WRITE_STOPPED' });
+  const { returnServer } = hangFolder(t, root);
+  const hanging = Promise.allSettled([
+    store.overwriteDocumentBytesById({ ...file, bytes: scanOf('b') }),
+    store.importFileFromPath({ ...scope, sourcePath: source, conflictAction: 'rename' }),
+  ]);
   const imported = await store.importFileFromPath({ ...scope, workspaceId, sourcePath: source });
   await store.deleteDocument({ ...scope, workspaceId, fileId: imported.id });
   assert.equal(store.listDocumentBackups({ ...scope, workspaceId }).length, 1);
 
   const finishing = store.finishWrites(10);
-  await rejected;
+  assert.ok((await hanging).every(({ status }) => status === 'rejected'));
   returnServer();
   await finishing;
   assert.deepEqual(leftovers(), []);
   assert.equal(letterOf(target), 'a');
 });
 
-test('quitting waits for a large file that is being saved', async (t) => {
+test('if a file server disappears, all writes to it fail in the end, and only one thread waits for it', async (t) => {
+  const { store, scope, root, addFile } = openTestWorkspace(t);
+  for (const name of ['a.pdf', 'b.pdf', '卷一/c.pdf', '卷二/d.pdf']) addFile(name, scanOf('a'));
+  store.scanWorkspace(scope);
+  const { returnServer, hangingFiles } = hangFolder(t, root);
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const writes = store
+    .listFiles(scope)
+    .map(({ id: fileId }) => store.overwriteDocumentBytesById({ ...scope, fileId, bytes: scanOf('b') }));
+  while (hangingFiles.length === 0) await waitForEventLoop();
+  t.mock.timers.tick(5 * 60_000);
+  t.mock.timers.reset();
+  for (const write of writes) await assert.rejects(write, { message: 'WRITE_STOPPED' });
+  assert.equal(hangingFiles.length, 1);
+  returnServer();
+  await store.finishWrites(10_000);
+});
+
+test('quitting waits for large files that are saved one after another', async (t) => {
   const { store, file, target, leftovers } = await openWithScan(t);
-  const saving = store.overwriteDocumentBytesById({ ...file, bytes: scanOf('b') });
+  const saveAll = async () => {
+    for (const letter of 'bcd') await store.overwriteDocumentBytesById({ ...file, bytes: scanOf(letter) });
+  };
+  const saving = saveAll();
   await untilCopying(leftovers);
   await store.finishWrites(60_000);
-  assert.equal(letterOf(target), 'b');
+  assert.equal(letterOf(target), 'd');
   await saving;
 });

@@ -4,15 +4,20 @@
 import { statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
+import { setImmediate as waitForEventLoop } from 'node:timers/promises';
 import { type Clock, withTimeLimit } from '../../common/clock.ts';
 import { createTemporaryName, type PreparedFile } from '../atomicWrite.ts';
 import { createLocalId } from '../local-agent-crypto.ts';
 import { type StoreContext, UNFINISHED_BACKUP_PREFIX } from './context.ts';
 import { versionAt } from './diskIdentity.ts';
+import type { FileLocation } from './fileLocation.ts';
 import { type CopiedContent, copyInPieces, PIECE_BYTES, type PieceCopyOptions } from './pieceCopy.ts';
 import { type NotPromise, withTargetLock } from './targetLock.ts';
 
-/** How long a copy may wait for the disk. After the last piece, a slow file server may need minutes. */
+/**
+ * How long a write may wait while no copy makes progress. After the last piece of a copy, a slow file server may need
+ * minutes.
+ */
 const MAX_STALL_MS = 5 * 60_000;
 
 /** What the write uses. Other operations must not delete it meanwhile. */
@@ -30,16 +35,22 @@ interface WriteOptions<FoundLocation> extends WriteSubject {
 
 export class RunningWrite {
   readonly subject: WriteSubject;
+  /** The old content of the file, if it is large: already encrypted. The key is the version of the file. */
+  readonly preparedBackups = new Map<string, PreparedFile>();
+  /** The hash of the new content, if it is large. The key is the version of its copy. */
+  readonly knownHashes = new Map<string, string>();
   readonly #context: StoreContext;
+  /** The folder of the workspace. */
+  readonly #root: string;
+  readonly #stallTimer = setTimeout(() => this.stop(), MAX_STALL_MS);
   readonly #stopping = Promise.withResolvers<never>();
   readonly #ending = Promise.withResolvers<void>();
   readonly #copies: { readonly temporaryPath: string; readonly copying: Promise<unknown> }[] = [];
-  /** The keys that this write has added to the maps of the context. */
-  readonly #versions: string[] = [];
   #isStopped = false;
 
-  constructor(context: StoreContext, subject: WriteSubject) {
+  constructor(context: StoreContext, root: string, subject: WriteSubject) {
     this.#context = context;
+    this.#root = root;
     this.subject = subject;
     this.#stopping.promise.catch(() => {});
     context.runningWrites.add(this);
@@ -75,16 +86,14 @@ export class RunningWrite {
     options?: Partial<PieceCopyOptions>,
   ): Promise<PreparedFile | undefined> {
     const temporaryPath = path.join(folder, createTemporaryName());
-    // The user may import a file from another disk. Backups are always on the computer's own disk.
+    // A file may be imported from a slow disk. Backups are always on the computer's own disk.
     const isImport = typeof source === 'string' && !options?.decryptionKey;
-    const slowestFolder = isImport ? path.dirname(source) : folder;
-    const copied = await this.#copyIfLarge(source, temporaryPath, slowestFolder, options);
-    if (!copied) return undefined;
-    const { hash } = copied;
-    const version = versionAt(temporaryPath) ?? '';
-    this.#versions.push(version);
-    this.#context.knownHashes.set(version, hash);
-    return { temporaryPath, hash };
+    const sourceFolder = isImport ? path.dirname(source) : '';
+    const copied = await this.#copyIfLarge(source, temporaryPath, options, sourceFolder);
+    const version = copied && versionAt(temporaryPath);
+    if (!copied || !version) return undefined;
+    this.knownHashes.set(version, copied.hash);
+    return { temporaryPath, hash: copied.hash };
   }
 
   /** Encrypts the file if it is large, so that `createBackup` only has to rename the copy. */
@@ -94,30 +103,29 @@ export class RunningWrite {
       `${UNFINISHED_BACKUP_PREFIX}${createLocalId('lfb')}`,
     );
     const encryptionKey = this.#context.keys.data;
-    const copied = await this.#copyIfLarge(target, temporaryPath, path.dirname(target), { encryptionKey });
+    const copied = await this.#copyIfLarge(target, temporaryPath, { encryptionKey });
     if (!copied?.sourceVersion) return;
-    this.#versions.push(copied.sourceVersion);
-    this.#context.preparedBackups.set(copied.sourceVersion, { temporaryPath, hash: copied.hash });
+    this.preparedBackups.set(copied.sourceVersion, { temporaryPath, hash: copied.hash });
   }
 
   /**
-   * Copies from or to the same folder run one after another. So if the folder's file server has disappeared, they occupy
-   * only one of Node's few threads for files.
+   * The copies for a workspace run one after another. So if its file server has disappeared, they occupy only one of
+   * Node's few threads for files. Imports have a queue of their own for each source folder, which may be slow.
    */
   async #copyIfLarge(
     source: Uint8Array | string,
     temporaryPath: string,
-    folder: string,
     options: Partial<PieceCopyOptions> = {},
+    sourceFolder = '',
   ): Promise<CopiedContent | undefined> {
     const size =
       typeof source === 'string' ? statSync(source, { throwIfNoEntry: false })?.size : source.length;
     if (!size || size <= PIECE_BYTES) return undefined;
     const copy = async () => {
-      const timer = setTimeout(() => this.stop(), MAX_STALL_MS);
       const onPiece = () => {
         this.assertNotStopped();
-        timer.refresh();
+        // The other writes may be waiting for this copy.
+        for (const running of this.#context.runningWrites) running.#stallTimer.refresh();
       };
       try {
         onPiece();
@@ -128,21 +136,17 @@ export class RunningWrite {
         // A part of the copy must not fill the disk while the last step tries again.
         await rm(temporaryPath, { force: true });
         throw error;
-      } finally {
-        clearTimeout(timer);
       }
     };
-    const copying = withTargetLock(this.#context, `copies for ${folder}`, (copied) => copied, copy);
+    const queue = `copies from ${sourceFolder} for ${this.#root}`;
+    const copying = withTargetLock(this.#context, queue, (copied) => copied, copy);
     this.#copies.push({ temporaryPath, copying });
     return copying.catch(() => undefined);
   }
 
   /** Removes the copies that the last step hasn't used. */
   async end(): Promise<void> {
-    for (const version of this.#versions) {
-      this.#context.knownHashes.delete(version);
-      this.#context.preparedBackups.delete(version);
-    }
+    clearTimeout(this.#stallTimer);
     const removals = this.#copies.map(async ({ temporaryPath, copying }) => {
       await copying.catch(() => {});
       await rm(temporaryPath, { force: true }).catch(() => {});
@@ -159,20 +163,25 @@ export class RunningWrite {
  * Runs `write` after all earlier writes to the same file. Calls `locate` before and after waiting: meanwhile the file
  * may have been renamed, or the workspace deleted.
  */
-export async function writeUnderLock<FoundLocation extends { readonly target: string }, T>(
+export async function writeUnderLock<FoundLocation extends Pick<FileLocation, 'workspace' | 'target'>, T>(
   context: StoreContext,
   locate: () => FoundLocation,
   write: (location: FoundLocation, preparedContent: PreparedFile | undefined) => NotPromise<T>,
   { prepare, ...subject }: WriteOptions<FoundLocation> = {},
 ): Promise<T> {
-  const { target } = locate();
-  const running = new RunningWrite(context, subject);
+  const { workspace, target } = locate();
+  const running = new RunningWrite(context, workspace.root, subject);
   const runLastStep = (preparedContent: PreparedFile | undefined) => {
     running.assertNotStopped();
     // Saves the index changes of a running scan now. Otherwise they would be saved between the change of the file below
     // and its record in the index.
     context.database.gathered.saveBeforeOthers();
-    return write(locate(), preparedContent);
+    context.currentWrite = running;
+    try {
+      return write(locate(), preparedContent);
+    } finally {
+      context.currentWrite = null;
+    }
   };
   const copyLargeFiles = async () => prepare && running.waitForCopies(prepare(locate(), running));
   try {
@@ -187,10 +196,17 @@ export function stopWrites({ runningWrites }: StoreContext): void {
   for (const running of runningWrites) running.stop();
 }
 
-/** Waits for the running writes. Stops them after `maxWaitMs`, and then waits until their copies are removed. */
+async function waitForWrites({ runningWrites }: StoreContext): Promise<void> {
+  while (runningWrites.size > 0) {
+    await Promise.all(Array.from(runningWrites, ({ ended }) => ended));
+    // If several files are imported, the next write begins now.
+    await waitForEventLoop();
+  }
+}
+
+/** Waits until no write is running. Stops the writes after `maxWaitMs`, and then waits until their copies are removed. */
 export async function finishWrites(context: StoreContext, maxWaitMs: number, clock?: Clock): Promise<void> {
-  if (context.runningWrites.size === 0) return;
-  const ending = Promise.all([...context.runningWrites].map(({ ended }) => ended));
+  const ending = waitForWrites(context);
   const createTimeoutError = () => new Error('a file is still being copied');
   await withTimeLimit(ending, maxWaitMs, createTimeoutError, clock).catch(() => stopWrites(context));
   await ending;
