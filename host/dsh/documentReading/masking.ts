@@ -14,6 +14,7 @@ import {
   prepareForOthers,
   readWorkspaceFileBytes,
   registerWorkerFile,
+  type SourceForOthers,
   setWorkerScope,
   type WorkerFile,
   workerFileOf,
@@ -109,16 +110,12 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     const desensitized: object[] = [];
     for (const file of files) {
       try {
-        const { file: visibleFile, notes } = await prepareForOthers(file);
-        const spellings = await spellingsFor(visibleFile, options.extraTerms);
+        const source = await prepareForOthers(file);
+        const spellings = await spellingsFor(source.file, options.extraTerms);
         refusal = refusalNow();
         if (refusal) return refusal;
         const stem = files.length === 1 ? options.settings?.outputStem : null;
-        const { name, bytes, report } = await maskFile(worker, visibleFile, options, {
-          stem,
-          spellings,
-          notes,
-        });
+        const { name, bytes, report } = await maskFile(worker, source, options, { stem, spellings });
         refusal = refusalNow();
         if (refusal) return refusal;
         const saved = await saveAndReportDocument(deps, { scope, sessionId, name, bytes });
@@ -190,18 +187,9 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
 
 async function maskFile(
   worker: DocumentWorkerCall,
-  file: WorkerFile,
+  { file, notes }: SourceForOthers,
   options: MaskingOptions,
-  {
-    stem,
-    spellings,
-    notes,
-  }: {
-    readonly stem: string | null | undefined;
-    readonly spellings: readonly string[];
-    /** Notes for the model, in addition to the worker's own. */
-    readonly notes: readonly string[];
-  },
+  { stem, spellings }: { readonly stem: string | null | undefined; readonly spellings: readonly string[] },
 ): Promise<MaskedCopy> {
   await registerWorkerFile(worker, file);
   const result = await worker('desensitize', workerRequest(file, options, spellings));

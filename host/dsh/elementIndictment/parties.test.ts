@@ -45,7 +45,7 @@ test('the fields for parties’ names are recognised by their labels', () => {
     for (const one of fields) assert.equal(partiesIn([one], { [one.label]: '张三' }).size, size, one.label);
 });
 
-test('a signature names a party only if no other field has this name', () => {
+test('those who signed count as parties only if the form names nobody else', () => {
   const fields = [field('原告'), field('具状人'), field('受送达人（签名或盖章）')];
   const partiesOf = (values: object) => [...partiesIn(fields, { ...values }).keys()];
   assert.deepEqual(partiesOf({ 原告: '张三', 具状人: '张 三（签名）', '受送达人（签名或盖章）': '' }), [

@@ -45,7 +45,7 @@ export async function authorizeFileCall(
   },
 ): Promise<ToolAuthorization> {
   const askingSessionId = askingSessionOf(call.sessionId);
-  // If the call only masks files, don't ask about files that the user attached for masking.
+  // If the call only masks files, don't ask about files that the user attached to this question for masking.
   const fileIdsToCheck = fileIds.filter(
     (fileId) => isForModel || !includesFileToMask(askingSessionId, [fileId]),
   );

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { redactSensitiveContent } from '../modelCalls/contentRedaction.ts';
 import { buildSegment, planUtf8Segments } from './longDocument.ts';
 
 test('a segment ends before a number or address that would be cut in two', () => {
@@ -40,4 +41,15 @@ test('a segment inside a long table begins with the names of the columns, and co
     assert.ok(content.includes(`重复到此为止。）\n${row}\n`) && content.endsWith(`${row}\n`));
   }
   assert.doesNotMatch(buildSegment('长'.repeat(60_000), 2)?.content ?? '', /重复/);
+});
+
+test('a long remark above a table is shortened in later segments, but the names of the columns stay', () => {
+  for (let length = 470; length < 500; length += 5) {
+    const remark = `${'长'.repeat(length)} 110101199003070038 ${'长'.repeat(800)}`;
+    const text = `## Sheet: 表\n${remark}\n支出 | 收入\n${'备注 | 转账\n'.repeat(6000)}`;
+    const { content = '' } = buildSegment(text, 2) ?? {};
+    assert.match(content, /长{470}.*\n支出 \| 收入\n备注/);
+    // If the remark were cut inside the number, the rest of the number wouldn't be masked.
+    assert.doesNotMatch(redactSensitiveContent(content).text, /\d{3}/);
+  }
 });

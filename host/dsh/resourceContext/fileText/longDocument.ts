@@ -1,7 +1,7 @@
 // Handles texts that are too long to be sent with a question. The model gets a note instead, and can then read the text
 // in segments.
 import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
-import { cutText, measureUtf8, utf8Size } from '#shared/simpleValues.ts';
+import { measureUtf8, utf8Size } from '#shared/simpleValues.ts';
 import { findSafeEnd } from './safeCuts.ts';
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
 
@@ -77,7 +77,8 @@ export function buildSegment(
 const SHEET_HEADING = '## Sheet: ';
 /** Statements of banks have the account and the period above the names of the columns. */
 const MAX_REPEATED_LINES = 8;
-const MAX_REPEATED_LENGTH = 1000;
+/** Longer lines are shortened: a long remark above the table must not take the place of the names of the columns. */
+const MAX_REPEATED_LINE_LENGTH = 500;
 
 /**
  * If a segment begins inside a spreadsheet's table, returns the first rows of the table. Without the names of the
@@ -86,8 +87,11 @@ const MAX_REPEATED_LENGTH = 1000;
 function repeatSheetHead(text: string, start: number): string {
   const headingStart = `\n${text.slice(0, start)}`.lastIndexOf(`\n${SHEET_HEADING}`);
   if (headingStart === -1 || text.startsWith(SHEET_HEADING, start)) return '';
-  const head = text.slice(headingStart, start).split('\n', MAX_REPEATED_LINES).join('\n');
-  return `（本段接上一段的表格。该表开头的几行重复如下，仅供对照列名，请勿重复计入：\n${cutText(head, MAX_REPEATED_LENGTH)}\n重复到此为止。）\n`;
+  const lines = text.slice(headingStart, start).split('\n', MAX_REPEATED_LINES);
+  const shortenedLines = lines.map((line) =>
+    line.slice(0, findSafeEnd(line, 0, Math.min(line.length, MAX_REPEATED_LINE_LENGTH))),
+  );
+  return `（本段接上一段的表格。该表开头的几行重复如下，仅供对照列名，请勿重复计入：\n${shortenedLines.join('\n')}\n重复到此为止。）\n`;
 }
 
 /** A longer line may be cut between two words. */

@@ -25,8 +25,8 @@ export interface PdfOcrCacheDeps extends DocumentFiles {
 export interface SavedPdfOcrCache extends PdfOcrCache {
   /**
    * Deletes all saved texts for good, because one of them may be the text of a file that the user has deleted. From then
-   * on, this cache saves nothing: that file may still be being recognised. Create a new cache for other files. Throws if
-   * the JSON file can't be deleted.
+   * on, this cache saves nothing, because the recognition of that file may still be running. Create a new cache for other
+   * files. Throws if the JSON file can't be deleted.
    */
   discard(): void;
 }

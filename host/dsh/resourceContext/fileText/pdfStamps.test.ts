@@ -27,6 +27,15 @@ test('a page with a large picture is a scan if its only text is a stamp', async 
   assert.equal((await findStampedScans(stamps, async () => false)).size, 0);
 });
 
+test('a long file without pictures isn’t searched for pictures page by page', async () => {
+  let checkedPages = 0;
+  await findStampedScans(numberPages('第几页', 300), async () => {
+    checkedPages += 1;
+    return false;
+  });
+  assert.ok(checkedPages <= 10);
+});
+
 test('a stamped page is recognised if its picture is large, but not if the picture is a letterhead', async (t) => {
   t.mock.method(console, 'info', () => {});
   const { extract } = createTestExtraction(t);

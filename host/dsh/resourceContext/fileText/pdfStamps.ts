@@ -4,8 +4,10 @@
 /** Longer texts aren't stamps, even if other pages have the same lines, as in the receipts of a bank. */
 const MAX_STAMP_LENGTH = 300;
 const MAX_STAMP_LINES = 4;
-/** Looking for pictures can take a second for each stamp. After this many stamps, the remaining pages count as text. */
+/** Looking for pictures can take a second for each page. After this many stamps, the remaining pages count as text. */
 const MAX_CHECKED_STAMPS = 20;
+/** If none of the first pages with the same stamp has a large picture, all these pages count as text. */
+const MAX_CHECKED_PAGES_PER_STAMP = 10;
 
 /**
  * Returns the numbers of the pages that have a large picture and no text except a stamp. A stamp is a single line, or
@@ -33,7 +35,7 @@ export async function findStampedScans(
 
   const scans: number[] = [];
   for (const pageNumbers of [...pagesByStamp.values()].slice(0, MAX_CHECKED_STAMPS))
-    for (const pageNumber of pageNumbers)
+    for (const pageNumber of pageNumbers.slice(0, MAX_CHECKED_PAGES_PER_STAMP))
       if (await hasLargePicture(pageNumber)) {
         // One picture is enough for all pages with the same stamp.
         scans.push(...pageNumbers);

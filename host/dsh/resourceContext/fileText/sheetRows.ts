@@ -19,11 +19,19 @@ export function writeRow(cells: readonly SheetCell[]): string {
     const gap = column - nextColumn;
     if (gap >= MIN_LONG_GAP) texts.push(`（${gap}格空）`);
     else for (let empty = 0; empty < gap; empty += 1) texts.push('');
-    // A line break or separator in the cell would look like the end of the cell.
-    texts.push(value.replace(/\s*\n\s*/g, ' ').replaceAll(SEPARATOR, ' ｜ '));
+    texts.push(toCellText(value));
     nextColumn = column + 1;
   }
   return texts.join(SEPARATOR);
+}
+
+/** Replaces line breaks and separators, which would look like the end of the cell. */
+function toCellText(value: string): string {
+  const lines = value.split('\n').map((line) => line.trim());
+  return lines
+    .filter(Boolean)
+    .join(' ')
+    .replace(/(?<= )[|](?= )/g, '｜');
 }
 
 /** Returns the texts of all cells, including the empty ones. */

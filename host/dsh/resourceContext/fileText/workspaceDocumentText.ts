@@ -63,10 +63,8 @@ export async function readDocumentFile(
   const hasGapNotice = text.startsWith(SCANNED_OCR_MARKER_ANCHOR) && pageCount <= MAX_PAGES;
   const isIncomplete = (stoppedEarly && !hasGapNotice) || utf8Size(text) > WORKSPACE_FILE_MAX_BYTES;
   const hasUnreadRest = pagesProcessed < pageCount;
-  return {
-    ...{ ok: true, text, isIncomplete, hasUnreadRest },
-    hasUnreadScans: text.startsWith(UNREAD_SCANS_ANCHOR) || (hasGapNotice && hasUnreadRest),
-  };
+  const hasUnreadScans = text.startsWith(UNREAD_SCANS_ANCHOR) || (hasGapNotice && hasUnreadRest);
+  return { ok: true, text, isIncomplete, hasUnreadRest, hasUnreadScans };
 }
 
 const buildExtractionInput = ({ extension }: WorkspaceFileEntry, bytes: Uint8Array) => ({

@@ -39,8 +39,8 @@ interface PlacedCell {
 function tableToText(children: readonly WordElement[]): string {
   const rows = placeCells(children.filter(({ type }) => type === 'tableRow'));
   const cells = rows.flat();
-  // Word begins a column wherever any cell begins, even if a cell of another row begins almost at the same place. Only
-  // columns that some cell has for itself look like columns.
+  // Word begins a column wherever any cell begins, even if a cell of another row begins almost at the same place. A
+  // reader sees a column only if at least one cell covers just this column.
   const visibleColumns = new Set(
     cells.filter(({ cell, start, end }) => end - start === 1 && !isIndent(cell)).map(({ start }) => start),
   );

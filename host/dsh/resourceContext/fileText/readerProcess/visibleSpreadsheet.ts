@@ -12,12 +12,13 @@ import {
 import { type XmlElement, xmlAttrValue, xmlElements } from './officeXml.ts';
 import { removeHiddenCells, startOf } from './visibleSpreadsheet/cells.ts';
 import { isSheetHidden } from './xlsxHiddenParts.ts';
+import { hasUncomputedZeros } from './xlsxText.ts';
 
 const CONTENT_TYPES = '[Content_Types].xml';
 /** These parts belong to another part although its XML doesn't mention them. */
 const UNMENTIONED_PARTS = /\/(?:officeDocument|styles|theme|sharedStrings|chartStyle|chartColorStyle)$/;
 
-/** The cells that a chart shows. Without valid cells, the chart shows their last values, which it also contains. */
+/** Matches the cells to which a chart refers. If they are invalid, the chart shows the values that it has stored. */
 const CHART_SOURCE = /(<c:f>)[^<]*/g;
 
 /** Returns null if nothing is hidden. Throws if the file can't be read. */
@@ -37,13 +38,13 @@ export async function removeHiddenParts(bytes: Uint8Array): Promise<Uint8Array |
     [workbookName, writeWorkbook(workbook, sheets, visibleSheets)],
   ]);
   const usedTexts = new Set<number>();
-  const isUncomputed = /\sfullCalcOnLoad=["'](?:1|true)["']/.test(workbook);
+  const areZerosUncomputed = hasUncomputedZeros(workbook);
   let hasHiddenParts = visibleSheets.length < sheets.length;
   for (const { tag } of visibleSheets) {
     const sheetPart = relationships.find((relationship) => isMentioned(relationship, tag));
     // A sheet that consists of a chart has no cells.
     if (!sheetPart || !isOfType('worksheet')(sheetPart)) continue;
-    const sheet = removeHiddenCells(await readXml(sheetPart.target), { usedTexts, isUncomputed });
+    const sheet = removeHiddenCells(await readXml(sheetPart.target), { usedTexts, areZerosUncomputed });
     changedParts.set(sheetPart.target, sheet.xml);
     hasHiddenParts ||= sheet.hasHiddenCells;
   }

@@ -63,6 +63,10 @@ const joinNames = (names: readonly string[], separator = '、') =>
 
 const quote = (value: string) => (value.length > MAX_QUOTE_LENGTH ? '' : `“${value.replaceAll('\n', ' ')}”`);
 
+/** Returns the column with these letters: 0 for A, 25 for Z, 26 for AA. */
+export const columnWithLetters = (letters: string): number =>
+  [...letters].reduce((sum, letter) => sum * 26 + Number.parseInt(letter, 36) - 9, 0) - 1;
+
 /** Returns the letters of a column: A for 0, Z for 25, AA for 26. */
 function columnLetters(column: number): string {
   const leadingLetters = column < 26 ? '' : columnLetters(Math.floor(column / 26) - 1);

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type Parts, xlsx } from '../../../../common/testDocuments.ts';
+import { assertLinear } from '../../../../common/testSpeed.ts';
 import { redactSensitiveContent } from '../../modelCalls/contentRedaction.ts';
-import { readRow } from '../sheetRows.ts';
+import { readRow, writeRow } from '../sheetRows.ts';
 import { extractXlsxText } from './xlsxText.ts';
 
 async function read(file: Uint8Array) {
@@ -119,7 +120,7 @@ test('each value stays in its column', async () => {
     ['日期', '支出', '收入', '余额'],
     ['1月', null, 500, 900, null],
     [null, 100],
-    ['一\n二', ' ', '甲 | 乙'],
+    ['一 \n\n 二', ' ', '甲 | | 乙'],
     distant,
   ];
   const { text } = await read(xlsx([{ name: '流水', rows }]));
@@ -128,13 +129,14 @@ test('each value stays in its column', async () => {
     '日期 | 支出 | 收入 | 余额',
     '1月 |  | 500 | 900',
     ' | 100',
-    '一 二 |  | 甲 ｜ 乙',
+    '一 二 |  | 甲 ｜ ｜ 乙',
     '0 | （20格空） | 21',
   ]);
   assert.deepEqual(
     readRow(lines.at(-1) ?? ''),
     distant.map((value) => String(value ?? '')),
   );
+  await assertLinear((size) => writeRow([{ column: 0, value: `一${' '.repeat(size)}二` }]), 100_000);
 });
 
 test('a notice names the hidden sheets and columns that contain something, and hidden rows are marked', async () => {

@@ -20,6 +20,7 @@ import { type CellText, createFontWriter } from './xlsxFonts.ts';
 import { createValueFormatter } from './xlsxFormats.ts';
 import {
   buildHiddenPartsNotice,
+  columnWithLetters,
   findHiddenColumns,
   HIDDEN_ROW_MARK,
   type HiddenParts,
@@ -46,7 +47,7 @@ export async function extractXlsxText({
   const shared = {
     sharedStrings: parseSharedStrings(await readPart('xl/sharedStrings.xml')),
     formatValue: createValueFormatter({ styles: await readPart('xl/styles.xml'), workbook }),
-    uncomputedTexts: /\sfullCalcOnLoad=["'](?:1|true)["']/.test(workbook) ? ['', '0'] : [''],
+    uncomputedTexts: hasUncomputedZeros(workbook) ? ['', '0'] : [''],
   };
   const hiddenParts: HiddenParts[] = [];
   const extraction = await joinSections(
@@ -74,6 +75,13 @@ export async function extractXlsxText({
   const preface = buildHiddenPartsNotice(hiddenParts);
   return extraction.ok && preface !== '' ? { ...extraction, preface } : extraction;
 }
+
+/**
+ * True if Excel has to compute all formulas when it opens the file. Then a formula with the value 0 probably hasn't been
+ * computed yet.
+ */
+export const hasUncomputedZeros = (workbook: string): boolean =>
+  /\sfullCalcOnLoad=["'](?:1|true)["']/.test(workbook);
 
 async function resolveXlsxSheets(zip: OfficePackage) {
   const parts = await resolveListedParts(zip, {
@@ -157,8 +165,7 @@ function* parseXlsxSheetRows(xml: string, shared: SharedCellData, hidden: Hidden
  */
 function columnOf({ tag }: XmlElement): number | null {
   const [, letters] = /\sr=["']([A-Z]{1,3})\d/.exec(tag) ?? [];
-  if (!letters) return null;
-  return [...letters].reduce((sum, letter) => sum * 26 + Number.parseInt(letter, 36) - 9, 0) - 1;
+  return letters ? columnWithLetters(letters) : null;
 }
 
 /** Returns the value as Excel shows it. Returns an empty string if the cell is empty or contains an error. */

@@ -1,6 +1,6 @@
 // Empties the hidden columns and rows of a sheet. Formulas become values, because they may use what was removed.
 import { type XmlElement, xmlAttrValue, xmlElements } from '../officeXml.ts';
-import { findHiddenColumns, isRowHidden } from '../xlsxHiddenParts.ts';
+import { columnWithLetters, findHiddenColumns, isRowHidden } from '../xlsxHiddenParts.ts';
 
 /**
  * What a sheet keeps besides its cells, in the order that Excel requires. Other elements may repeat hidden texts, such
@@ -23,8 +23,8 @@ const PRINTER_SETTINGS_ATTRIBUTE = /\s\w+:id=["'][^"']*["']/;
 interface WorkbookState {
   /** The indexes of the texts that are still used. Those in this sheet are added. */
   readonly usedTexts: Set<number>;
-  /** True if a formula with the value 0 may not have been computed yet. */
-  readonly isUncomputed: boolean;
+  /** True if formulas with the value 0 probably haven't been computed yet. */
+  readonly areZerosUncomputed: boolean;
 }
 
 interface Row extends XmlElement {
@@ -34,7 +34,7 @@ interface Row extends XmlElement {
 
 export function removeHiddenCells(
   sheet: string,
-  { usedTexts, isUncomputed }: WorkbookState,
+  { usedTexts, areZerosUncomputed }: WorkbookState,
 ): { readonly xml: string; readonly hasHiddenCells: boolean } {
   const isColumnHidden = findHiddenColumns(sheet);
   const rows = readRows(sheet);
@@ -61,7 +61,7 @@ export function removeHiddenCells(
     if (type === 's') usedTexts.add(Number(value));
     const attributes = tag.replace(/\/$/, '').replace(METADATA_ATTRIBUTES, '');
     const isFormula = FORMULA.test(content);
-    if (isFormula && type === 'n' && (value === '' || (isUncomputed && value === '0')))
+    if (isFormula && type === 'n' && (value === '' || (areZerosUncomputed && value === '0')))
       return `<c${attributes.replace(/\st=["']n["']/, '')} t="inlineStr">${UNCOMPUTED_FORMULA}</c>`;
     return `<c${attributes}>${isFormula ? content.replace(FORMULA, '') : content}</c>`;
   }
@@ -98,8 +98,7 @@ function readRows(sheet: string): Row[] {
 /** Reads a cell's name, such as AB12. Columns are counted from 0, rows from 1. */
 function positionOf(cellName: string): { readonly column: number; readonly row: number } {
   const [, letters = '', row] = /^([A-Z]+)(\d+)$/.exec(cellName) ?? [];
-  const column = [...letters].reduce((sum, letter) => sum * 26 + Number.parseInt(letter, 36) - 9, 0);
-  return { column: column - 1, row: Number(row) };
+  return { column: columnWithLetters(letters), row: Number(row) };
 }
 
 /**
