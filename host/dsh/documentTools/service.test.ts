@@ -136,6 +136,7 @@ test('a PDF of a spreadsheet lacks its hidden parts, and the model hears of them
     '报价.xlsx': xlsx([price, { name: '底线', rows: [['最低', 7]], hidden: true }]),
     '合同.docx': docx(['甲方', insertion]),
     '定稿.docx': docx(['甲方']),
+    '旧报价.xls': Buffer.from('d0cf11e0a1b11ae1', 'hex'),
   });
   const convert = async (resourceId: string) => (await call({ action: 'convert_to_pdf', resourceId })).text;
   assert.match(await convert('r1'), /隐藏的工作表、行和列没有放进新文件/);
@@ -145,6 +146,7 @@ test('a PDF of a spreadsheet lacks its hidden parts, and the model hears of them
   assert.doesNotMatch(bytes.toString('latin1'), /sheet2/);
   assert.match(await convert('r2'), /对方的修改看起来像已经同意。请提醒用户/);
   assert.doesNotMatch(await convert('r3'), /隐藏|修订/);
+  assert.match(await convert('r4'), /没有检查其中隐藏的内容和修订/);
 });
 
 test('a new document gets the next free name, even if existing files aren’t in the index yet', async (t) => {

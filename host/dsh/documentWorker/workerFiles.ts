@@ -55,12 +55,19 @@ export interface SourceForOthers {
 const TRACKED_CHANGES_NOTE =
   '原文件有修订或批注：新文件里是接受全部修订后的文字，对方的修改看起来像已经同意。请提醒用户，对外使用前先核对这些修订。';
 
+const OLD_FORMAT_NOTE =
+  '原文件是旧版 Office 格式，没有检查其中隐藏的内容和修订。请提醒用户，对外使用前先核对新文件。';
+/** The first bytes of files in the old Office formats, such as .xls and .doc. */
+const OLD_FORMAT_START = Buffer.from('d0cf11e0', 'hex');
+
 /**
  * Call this before the worker makes a new file from this one: the user may send the new file to other people. Throws if
  * a spreadsheet can't be read.
  */
 export async function prepareForOthers(source: WorkerFile): Promise<SourceForOthers> {
   const { bytes, extension } = source;
+  if (OLD_FORMAT_START.equals(bytes.subarray(0, OLD_FORMAT_START.length)))
+    return { file: source, notes: [OLD_FORMAT_NOTE] };
   if (extension.toLowerCase() !== 'docx') return leaveOutHiddenParts(source);
   const read = await getDocumentExtraction().extractDocumentText({
     bytes,
