@@ -2,6 +2,7 @@
 // beginning, its reasons and signatures at the end.
 import { cutText, keepTextEnd, withoutTrailing } from '#shared/simpleValues.ts';
 import { findSafeEnd, findSafeStart } from '../resourceContext/fileText/safeCuts.ts';
+import { isTableRow } from '../resourceContext/fileText/sheetRows.ts';
 
 const READING_TEXT_MAX_CHARS = 60_000;
 export const OMITTED_MIDDLE_MARKER = '……【中间部分因篇幅限制省略】……';
@@ -25,7 +26,9 @@ export function fitReadingTextSemantically(raw: string, budget = READING_TEXT_MA
     // Each line after the first also takes up one character for its line break.
     if (lineCount > 0) charsLeft -= 1;
     const fits = line.length <= charsLeft;
-    const keptPart = fits ? line : (isFront ? cutText : keepTextEnd)(line, Math.max(charsLeft, 0));
+    // Without its beginning, a table's row would have its values in the wrong columns.
+    const cutLine = isTableRow(line) ? () => '' : isFront ? cutText : keepTextEnd;
+    const keptPart = fits ? line : cutLine(line, Math.max(charsLeft, 0));
     if (keptPart !== '' || fits) (isFront ? front : back).push(keptPart);
     charsLeft -= keptPart.length;
     if (!fits) break;

@@ -20,6 +20,13 @@ test('a long text loses its middle: whole lines stay at both ends, and the first
   assert.equal(fitReadingTextSemantically('字'.repeat(90_000)).text, `${'字'.repeat(59_981)}\n${MARKER}\n`);
 });
 
+test('if the middle of a long table is left out, no row loses its first columns', () => {
+  const row = '2024-01-02 |  | 1,500.00';
+  const { text } = fitReadingTextSemantically(`${row}\n`.repeat(20), 130);
+  assert.equal(text, [row, row, MARKER, row, row].join('\n'));
+  assert.match(fitReadingTextSemantically(`首页 | ${'字'.repeat(2000)}`, 120).text, /^首页 \| 字{90}/);
+});
+
 test('if the middle of a long text is left out, a phone number at the cut is left out completely', () => {
   const [phone, longText] = ['13800138000', '字'.repeat(25)];
   for (const [text, fitted] of [
@@ -68,6 +75,24 @@ test('paragraphs are numbered, and the model learns which materials are cut or m
   });
   assert.deepEqual(truncatedResult.truncatedMaterials, ['长']);
   assert.match(truncatedResult.injection, /truncated=true>>>[\s\S]*相关结论可能基于部分内容：长\n/);
+});
+
+test('if the middle of several files is left out, the rest stands under the name of its own file', () => {
+  const names = ['盛达.xlsx', '鑫源.xlsx', '华拓.xlsx'];
+  for (const [rowCounts, restBegin] of [
+    [[40, 40, 40], '【材料3：华拓.xlsx】\n[段3'],
+    [[40, 40, 1], '【材料2：鑫源.xlsx】\n[段3'],
+    [[90, 1, 1], '[段8'],
+  ] as const) {
+    const materials = names.map((name, index) => {
+      const rows = Array.from({ length: rowCounts[index]! }, () => '2025-01-02 |  | 500.00');
+      return { name, parser: 'worker', text: rows.join('\n') };
+    });
+    const { injection, truncatedMaterials } = formatCaseRetrospectiveInjection({ materials, budget: 600 });
+    const [, rest = ''] = injection.split(`${MARKER}\n`);
+    assert.ok(rest.startsWith(restBegin), rest.slice(0, 40));
+    assert.deepEqual(truncatedMaterials, names.slice(0, rowCounts.filter((count) => count > 1).length));
+  }
 });
 
 test('a line of a file that looks like the header of another file isn’t taken for a header', () => {

@@ -67,9 +67,10 @@ export function formatCaseRetrospectiveInjection({
   readonly budget?: number;
 }): MaterialInjection {
   const names = materials.map(({ name }) => breakUpHeaders(formatNameForList(name)));
+  const headers = names.map((name, index) => `${headerOf(index)}${name}】`);
   const sections = materials.map((material, index) => {
     const paragraphs = numberParagraphs(paragraphize(material));
-    return `${headerOf(index)}${names[index]}】\n${breakUpHeaders(paragraphs)}`;
+    return `${headers[index]}\n${breakUpHeaders(paragraphs)}`;
   });
   const fitted = fitReadingTextSemantically(sections.join('\n\n'), budget);
   const isCut = (index: number) => isSectionCut(fitted.text, index, index === names.length - 1);
@@ -78,7 +79,7 @@ export function formatCaseRetrospectiveInjection({
     fileId && isCut(index) ? [`- ${names[index]}：${buildReadBySegmentHint(fileId)}`] : [],
   );
 
-  let { text } = fitted;
+  let text = restoreHeaderAfterGap(fitted.text, headers);
   if (truncatedMaterials.length > 0)
     text += [`\n${MATERIAL_TRUNCATION_NOTICE}${truncatedMaterials.join('、')}`, ...readOnHints].join('\n');
   if (outOfScope.length > 0) {
@@ -103,6 +104,19 @@ const headerOf = (index: number) => `【材料${index + 1}：`;
  */
 const breakUpHeaders = (text: string) =>
   text.replace(/【(?=材料(?:\d+：|完整性提示】)|超出本次处理范围的材料】|中间部分因篇幅限制省略】)/g, '【 ');
+
+/**
+ * If the header of the material that continues after the omitted middle was left out, adds it there. Otherwise, the
+ * figures of one company would stand under the name of another.
+ */
+function restoreHeaderAfterGap(text: string, headers: readonly string[]): string {
+  const [front = '', rest = ''] = text.split(`${OMITTED_MIDDLE_MARKER}\n`);
+  const nextIndex = headers.findIndex((header) => rest.includes(header));
+  const header = headers[(nextIndex === -1 ? headers.length : nextIndex) - 1] ?? '';
+  const isNewMaterial = nextIndex !== -1 && rest.trimStart().startsWith(headers[nextIndex]!);
+  if (rest.trim() === '' || isNewMaterial || front.includes(header)) return text;
+  return `${front}${OMITTED_MIDDLE_MARKER}\n${header}\n${rest}`;
+}
 
 /** True if text of this material was left out: its header is missing, or the note on omitted text is in its section. */
 function isSectionCut(text: string, index: number, isLast: boolean): boolean {

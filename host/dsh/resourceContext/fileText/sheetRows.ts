@@ -34,6 +34,12 @@ function toCellText(value: string): string {
     .replace(/(?<= )[|](?= )/g, '｜');
 }
 
+const MAX_ROW_LENGTH = 1000;
+
+/** A longer line with a separator is hardly a row: it may be the whole text of a web page. */
+export const isTableRow = (line: string): boolean =>
+  line.length <= MAX_ROW_LENGTH && line.includes(SEPARATOR);
+
 /** Returns the texts of all cells, including the empty ones. */
 export const readRow = (line: string): string[] =>
   line.split(SEPARATOR).flatMap((text) => {
