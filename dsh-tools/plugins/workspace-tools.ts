@@ -11,7 +11,7 @@ export default createHostPlugin(
   {
     ...sharedSettings,
     name: 'workspace_list',
-    description: `列出用户当前工作空间中的文件，本对话写的在前，其余最近修改的在前。只返回 fileId、文件名、类型、大小和修改时间，不含内容。${ORIGIN_NOTE}结果带 pageToken 时还有下一页。`,
+    description: `列出用户当前工作空间中的文件，本对话写的在前，其余最近修改的在前。只返回 fileId、文件名、类型、大小和修改时间，不含内容。${ORIGIN_NOTE}结果带 pageToken 时还有下一页；没有 pageToken 而 truncated 为 true 时，还有文件没有列出：请用 workspace_search 查找，勿断言文件不存在。`,
     properties: {
       pageSize: { type: 'integer', minimum: 1, maximum: 200, description: '每页文件数，默认 50' },
       pageToken: { type: 'string', description: '上一页结果给出的 pageToken；第一页不填' },

@@ -63,7 +63,13 @@ import {
   updateDocumentById,
 } from './store/documentWrites.ts';
 import { importFileFromBytes, importFileFromPath } from './store/imports.ts';
-import { findFileRowById, listEntries, listFiles, listWorkspaceTreeLevel } from './store/listings.ts';
+import {
+  findFileRowById,
+  listChangeTimes,
+  listEntries,
+  listFiles,
+  listWorkspaceTreeLevel,
+} from './store/listings.ts';
 import { finishWrites, stopWrites } from './store/runningWrite.ts';
 import { findFiles, findFilesByName, summarizeDocument } from './store/search.ts';
 import {
@@ -167,6 +173,7 @@ export class LinkedWorkspaceStore {
   readonly scanWorkspaceInSlices = this.#createMethod(scanWorkspaceInSlices);
   readonly listEntries = this.#createMethod(listEntries);
   readonly listFiles = this.#createMethod(listFiles);
+  readonly listChangeTimes = this.#createMethod(listChangeTimes);
   readonly listWorkspaceTreeLevel = this.#createMethod(listWorkspaceTreeLevel);
   readonly findFileRowById = this.#createMethod(findFileRowById);
   readonly findFiles = this.#createMethod(findFiles);

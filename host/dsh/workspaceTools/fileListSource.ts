@@ -28,8 +28,8 @@ export interface WorkspaceFileListRow extends NamedFile {
 export interface WorkspaceFileListSource {
   /**
    * Lists the files of the workspace. With `sessionId`, adds the files that are attached to this session. With `name`,
-   * returns only files whose names match. With `askingSessionId`, adds `nameByAgent` to the rows, and also searches
-   * these names.
+   * returns only files whose names match. With `askingSessionId`, adds `nameByAgent` to the rows and also
+   * searches these names. `updatedAtRaw` is then the time at which the file was changed, and not when the host noticed it.
    */
   listFiles(request: {
     readonly workspaceId: string;
@@ -80,10 +80,15 @@ export async function createDefaultWorkspaceFileListSource(): Promise<WorkspaceF
         const attachments = ATTACHMENT_SESSION_ID_PATTERN.test(sessionId.trim())
           ? store.listSessionAttachments({ ...workspace, sessionId: sessionId.trim() })
           : [];
+        const listedFiles = [...files, ...attachments.filter(isWanted)];
+        const changeTimes = askingSessionId
+          ? store.listChangeTimes({ ...workspace, fileIds: listedFiles.map(({ id }) => id) })
+          : new Map<string, string>();
         return {
           ok: true,
-          rows: [...files, ...attachments.filter(isWanted)].map((file) => ({
+          rows: listedFiles.map((file) => ({
             ...toListRow(file),
+            updatedAtRaw: changeTimes.get(file.id) ?? file.updated_at,
             ...nameForModelOf(file),
             nameByAgent: namesByAgent.get(file.id),
           })),
@@ -99,7 +104,7 @@ export async function createDefaultWorkspaceFileListSource(): Promise<WorkspaceF
   };
 }
 
-function toListRow({ id, name, relative_path, size, updated_at }: PublicFile): WorkspaceFileListRow {
+function toListRow({ id, name, relative_path, size }: PublicFile) {
   const extension = extensionOf(relative_path).slice(1);
-  return { fileId: id, name, extension, sizeBytes: size, updatedAtRaw: updated_at };
+  return { fileId: id, name, extension, sizeBytes: size };
 }

@@ -148,12 +148,12 @@ test('the agent finds a file by its name and reads it, and reads a long file in 
     '聊天.txt': `${long}完`,
     'b.md': 'b',
   };
-  const { call, read, idOf, log } = openTools(t, files, { getAdapter });
+  const { call, read, idOf, log, clock } = openTools(t, files, { getAdapter });
   const { answer } = await call('workspace_search', { query: ' 合同 ', limit: 1 });
   const [{ updatedAt, ...found }] = answer.candidates;
   const fileId = idOf('采购合同.txt');
   assert.deepEqual(found, { fileId, fileName: '采购合同.txt', fileType: 'txt', sizeBytes: 18 });
-  assert.ok(updatedAt > 0);
+  assert.equal(updatedAt, clock.now - 3_600_000, 'when the file was changed, and not when the host found it');
   assert.equal(await read('采购合同.txt', { segment: '2' }), '甲方应当付款');
   assert.deepEqual(log.slice(-3), [
     'workspace_read ocr fallback unavailable: loadOcrContextDep=missing',

@@ -170,6 +170,22 @@ export function listFiles(
   );
 }
 
+/**
+ * Returns for each file id when the file was last changed, as file managers show it. `updated_at` is something else: when
+ * the host noticed the change, which is the same day for all files of a new folder.
+ */
+export function listChangeTimes(
+  context: StoreContext,
+  { fileIds, ...request }: WorkspaceRequest & { readonly fileIds: readonly string[] },
+): ReadonlyMap<string, string> {
+  const rows = context.database.all<Pick<FileRow, 'id' | 'mtime_ns'>>(
+    'SELECT id, mtime_ns FROM linked_files WHERE workspace_id = ? AND id IN (SELECT value FROM json_each(?))',
+    requireWorkspaceRow(context, request).id,
+    JSON.stringify(fileIds),
+  );
+  return new Map(rows.map(({ id, mtime_ns }) => [id, new Date(Number(mtime_ns) / 1e6).toISOString()]));
+}
+
 /** Returns the record of an indexed file, or null. Doesn't check whether the file still exists on the disk. */
 export function findFileRowById(context: StoreContext, request: FileRequest): PublicFile | null {
   const workspace = findWorkspaceRow(context, request);
