@@ -21,7 +21,7 @@ const TITLES_BEHIND_SURNAMES = `
   哥哥 姐姐 叔叔 阿姨 舅舅 姑姑 司机(?!动车)`;
 /** Other titles and labels. Each title separates words like a comma: 原告张三诉被告李四 gives 张三 and 李四. */
 const TITLES = `
-  原告 原告人(?!民) 被告 被告人(?!民) [甲乙丙丁买卖供需男女对我双]方 死者 伤者 患者 证人 继承人 承运人 许可人 许可方
+  原告 原告人(?!民) 被告 被告人(?!民) 被告单位 [甲乙丙丁买卖供需男女对我双]方 死者 伤者 患者 证人 继承人 承运人 许可人 许可方
   合作方 建设单位 建设方 罪犯 同案犯 雇主 雇员 员工 车主 户主 业主 供应商 经销商 开发商 审判长 审判员 书记员 仲裁员
   (?:人民)?陪审员 检察员 法官助理 董事长? 监事 股东 学生 家长 驾驶人 驾驶员 丈夫 妻子 配偶 前夫 前妻 老公 老婆 父亲
   母亲 爸爸 妈妈 儿子 女儿(?!童) 长子 长女 次子 次女 子女 弟弟 妹妹 婚生子 婚生女
@@ -40,11 +40,11 @@ const CAUSE_STARTS = `
   期货 信托 意外 违反 产品 饲养 物件 噪声 环境 触电 高空 船舶 船员 民用 资格 涉嫌 犯 盗窃 诈骗 合同诈骗 危险 故意 过失
   寻衅 开设 帮助 掩饰 隐瞒 抢劫 抢夺 强奸 强制 非法 绑架 拐卖 敲诈 职务 挪用 贪污 受贿 行贿 单位 滥用 玩忽 集资 组织
   虚开 生产 销售 侵犯 贩卖 走私 容留 赌博 聚众 妨害 袭警 拒不 放火 失火 以危险 伪造 窝藏 包庇 重婚 虐待 诬告 滥伐 污染
-  重大 洗钱 串通 骗取 偷越`;
+  重大 洗钱 串通 骗取 偷越 帮信 掩隐 涉黑 涉恶 取保候审 认罪认罚`;
 /** The ends of causes of action and of the titles of cases: 租赁合同纠纷一案, 一审民事判决书. */
 const CASE_ENDS = `
   纠纷 争议 合同(?!能源|节能|管理|诈骗) 离婚 死亡 民间借贷 损害赔偿 之诉 一案
-  (?:判决|裁定|调解|裁决|决定|通知|申请|意见)书 (?:[起上]诉|答辩)状 意见 辩护词 代理词`;
+  (?:判决|裁定|调解|裁决|决定|通知|申请|意见|具结)书 (?:[起上]诉|答辩)状 意见 辩护词 代理词`;
 /** The first characters of most people's names. */
 const SURNAMES = `
   王李张刘陈杨黄吴赵周徐孙林马朱胡郭高何郑罗梁谢宋冯许唐韩邓彭蔡曹曾袁田潘董于杜蒋肖程余吕魏叶苏丁任沈姜卢姚崔范钟陆
@@ -107,11 +107,12 @@ const CASE_END = anyOf(CASE_ENDS);
 const REST_OF_CAUSE = String.raw`(?:(?!${ORGANISATION_END}|(?<!赠)与)\p{L}|、(?!${SURNAME}|${CASE_END})){0,15}`;
 /**
  * Matches a cause of action, the name of a court document, or a crime behind a name: 生命权、健康权纠纷, 一审民事判决书,
- * 张三盗窃罪. A crime that stands alone isn't matched: the user may want to mask it.
+ * 张三盗窃罪. A crime that stands alone isn't matched: the user may want to mask it. Also matches the 案 of 张三案.
  */
 const CASE = createPattern(
   `(?:[因的]?(?:${CAUSE_START}${REST_OF_CAUSE})?${CASE_END}`,
-  String.raw`|(?<=\p{L}{2})(?<!(?<!\p{L})因?${CAUSE_START})${CAUSE_START}{1,2}${REST_OF_CAUSE}[罪案])`,
+  String.raw`|(?<=\p{L}{2})(?<!(?<!\p{L})因?${CAUSE_START})${CAUSE_START}{1,2}${REST_OF_CAUSE}[罪案]`,
+  String.raw`|(?<=(?<!\p{L})${PERSON})案(?!\p{L}))`,
   NOT_BEFORE_ORGANISATION_TAIL,
 );
 
@@ -122,12 +123,13 @@ const BEHIND_NAME = createPattern(
 );
 /**
  * Matches 与, but not in 上海与德公司. Matches 和 only if a short name follows: many names contain it. Also matches the
- * place before 张三 in 远山公司张三.
+ * place before 张三 in 远山公司张三, and the places between the names in 张伟李强王芳.
  */
 const BEFORE_NAME = createPattern(
   String.raw`(?<=\p{L}{2})(?<!(?<!\p{L})${anyOf(PLACES)})${NOT_BEFORE_END_OF_NAME}`,
   String.raw`因?(?:与(?=\p{L}{2})|[和及跟为](?=${LAST_SHORT_NAME}))`,
   String.raw`|(?<=\p{L}{2}${ORGANISATION_END})(?=${SURNAME})(?=${LAST_SHORT_NAME})`,
+  String.raw`|(?<=(?<!\p{L})(?:${PERSON}){1,2})(?=(?:${PERSON}){1,2}(?!\p{L}))`,
 );
 /** Numbers of one or two digits are common, too: most of them only number a list. */
 const COMMON_WORD = createPattern(
