@@ -204,6 +204,10 @@ test('a file keeps its id if another program moves it, and no other file gets th
     '旧卷/b.txt': [() => {}, '新卷/b.txt'],
     '同文1.txt': [() => move('同文1.txt', '卷/同文2.txt'), '卷/同文2.txt'],
     '同文2.txt': [() => move('同文2.txt', '卷/同文1.txt'), '卷/同文1.txt'],
+    // A file gets the old name of another file, which was renamed before.
+    '草稿.txt': [() => move('草稿.txt', '张伟草稿.txt'), '张伟草稿.txt'],
+    '草稿 (2).txt': [() => move('草稿 (2).txt', '草稿.txt'), '草稿.txt'],
+    '草稿 (3).txt': [() => move('草稿 (3).txt', '草稿 (2).txt'), '草稿 (2).txt'],
     // A hard link: the same file has two names.
     '留下.txt': [() => linkSync(pathOf('留下.txt'), pathOf('又一个.txt')), '留下.txt'],
     // Some editors save this way: they write a new file and give it the old name.

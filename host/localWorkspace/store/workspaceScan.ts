@@ -114,25 +114,67 @@ function* scanFolder(scan: ScanContext, limit: number | undefined): Steps<Worksp
   const hasSeenAll = () => paths.size < fileLimit && failures.length === 0;
 
   const findRowsAt = createRowFinder(workspace, known, paths);
-  const keptRows = new Set<KnownFile>();
-  const takeMovedRow = createMovedRowFinder(scan, known, keptRows);
+  /** Where the scan has found the files of these rows. Each row is used for one file only. */
+  const newPathByRow = new Map<KnownFile, string>();
+  const takeMovedRow = createMovedRowFinder(scan, known, newPathByRow);
   let parsed = 0;
-  const orderedPaths = yield* sortNewFilesByChange(scan, known, paths);
+  const renamedPaths = yield* findRenamedPaths(scan, known, paths);
+  const orderedPaths = new Set([...renamedPaths, ...(yield* sortNewFilesByChange(scan, known, paths))]);
   for (const relativePath of repeatUnfetchedPaths(orderedPaths, scan.unfetchedSizes)) {
     yield* follower.pause();
-    const atPath = findRowsAt(relativePath);
-    for (const file of atPath) keptRows.add(file);
+    const atPath = findRowsAt(relativePath).filter(
+      (file) => (newPathByRow.get(file) ?? relativePath) === relativePath,
+    );
+    for (const file of atPath) newPathByRow.set(file, relativePath);
     if (!(yield* indexFileIfChanged(scan, relativePath, atPath, takeMovedRow, failures))) continue;
     parsed += 1;
     if (parsed % FILES_PER_COMMIT === 0) yield* saveChanges(context.database.gathered, follower);
   }
   yield* removeVanishedFiles(
     scan,
-    known.filter((file) => isMissing(file) && !keptRows.has(file)),
+    known.filter((file) => isMissing(file) && !newPathByRow.has(file)),
     (file) => hasSeenAll() || !belongsToCaseFiles(file.path) || isGone(path.join(workspace.root, file.path)),
   );
   if (failures.length > 0) throw failures[0];
   return { success: true, scanned: paths.size, parsed, unchanged: paths.size - parsed };
+}
+
+/**
+ * Returns the new paths of renamed files. A file that has got the old name of another file comes after that file: if
+ * 草稿.md was renamed and 草稿 (2).md is now called 草稿.md, both must keep their ids.
+ */
+function* findRenamedPaths(
+  { workspace, follower }: ScanContext,
+  known: readonly KnownFile[],
+  paths: ReadonlySet<string>,
+): Steps<ReadonlySet<string>> {
+  const knownPaths = new Set(known.map((file) => file.path));
+  const pathByVersion = new Map(known.map((file) => [file.version, file.path]));
+  const oldPathOf = (relativePath: string) =>
+    paths.has(relativePath) ? pathByVersion.get(readVersion(workspace, relativePath) ?? '') : undefined;
+  const renamedPaths = new Set<string>();
+  for (const newPath of paths) {
+    yield* follower.pause();
+    if (knownPaths.has(newPath)) continue;
+    let relativePath = newPath;
+    let oldPath = oldPathOf(newPath);
+    while (oldPath !== undefined && !renamedPaths.has(relativePath)) {
+      yield* follower.pause();
+      renamedPaths.add(relativePath);
+      relativePath = oldPath;
+      oldPath = oldPathOf(relativePath);
+    }
+  }
+  return renamedPaths;
+}
+
+/** Returns null if there is no file at the path, and undefined if this can't be checked, for example without permission. */
+function readVersion({ root }: DecodedWorkspace, relativePath: string): string | null | undefined {
+  try {
+    return versionAt(path.join(root, relativePath));
+  } catch {
+    return undefined;
+  }
 }
 
 /**
@@ -278,25 +320,32 @@ type TakeMovedRow = (relativePath: string, content: HashedContent) => KnownFile 
 function createMovedRowFinder(
   { workspace, follower }: ScanContext,
   known: readonly KnownFile[],
-  keptRows: Set<KnownFile>,
+  newPathByRow: Map<KnownFile, string>,
 ): TakeMovedRow {
   const rowsByVersion = Map.groupBy(known, (file) => file.version);
   return (relativePath, content) => {
     if (isInHiddenFolder(relativePath)) return undefined;
-    const rows = rowsByVersion.get(content.version) ?? [];
-    const index = rows.findIndex(
-      (file) =>
-        file.content_hash === content.hash &&
-        !isCreatedAfter(workspace.root, content, file.updated_at) &&
-        file.area !== SESSION_ATTACHMENT_AREA &&
-        !follower.isChanged(file) &&
-        isGone(path.join(workspace.root, file.path)),
-    );
     // Each row is used once: if the same file has two new names, the second name needs its own row.
-    const [moved] = index < 0 ? [] : rows.splice(index, 1);
-    if (moved) keptRows.add(moved);
+    const moved = rowsByVersion
+      .get(content.version)
+      ?.find(
+        (file) =>
+          !newPathByRow.has(file) &&
+          file.content_hash === content.hash &&
+          !isCreatedAfter(workspace.root, content, file.updated_at) &&
+          file.area !== SESSION_ATTACHMENT_AREA &&
+          !follower.isChanged(file) &&
+          hasLeft(workspace, file),
+      );
+    if (moved) newPathByRow.set(moved, relativePath);
     return moved;
   };
+}
+
+/** Whether the file is no longer at its recorded path, even if another file has taken its place. */
+function hasLeft(workspace: DecodedWorkspace, file: KnownFile): boolean {
+  const version = readVersion(workspace, file.path);
+  return version !== undefined && version !== file.version;
 }
 
 /**
