@@ -21,6 +21,7 @@ import {
   listArtifactCandidateRecords,
   listNamesByAgent,
   markArtifactCandidateTerminal,
+  recordFileByAgent,
   registerArtifactCandidate,
 } from './store/artifactLedger.ts';
 import { cleanupArtifactSandboxOriginals, reconcileArtifactCommitStaging } from './store/artifactRecovery.ts';
@@ -217,6 +218,7 @@ export class LinkedWorkspaceStore {
   readonly findArtifactCandidatesForEvent = this.#createMethod(findArtifactCandidatesForEvent);
   readonly getArtifactCandidateRecord = this.#createMethod(getArtifactCandidateRecord);
   readonly listArtifactCandidateRecords = this.#createMethod(listArtifactCandidateRecords);
+  readonly recordFileByAgent = this.#createMethod(recordFileByAgent);
   readonly listNamesByAgent = this.#createMethod(listNamesByAgent);
   readonly anonymizeArtifactRecords = this.#createMethod(anonymizeArtifactRecords);
   readonly markArtifactCandidateTerminal = this.#createMethod(markArtifactCandidateTerminal);

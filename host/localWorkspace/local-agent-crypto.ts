@@ -174,7 +174,7 @@ export function hashIdentity(value: string): string {
   return createHash('sha256').update(value).digest('hex');
 }
 
-export type LocalIdPrefix = 'lws' | 'lf' | 'lfb' | 'lae';
+export type LocalIdPrefix = 'lws' | 'lf' | 'lfb' | 'lae' | 'ac';
 
 export function createLocalId(prefix: LocalIdPrefix): string {
   return `${prefix}_${randomUUID().replaceAll('-', '')}`;

@@ -63,7 +63,7 @@ export async function saveAndReportDocument(
   { scope, sessionId, name, bytes }: CreatedDocument,
 ): Promise<SavedDocument | null> {
   if (scope === null || getLocalWorkspaceAccess() === null) return null;
-  const saved = await saveAsNewFile({ ...scope, name: name.replace(/[/\\]/g, ' '), bytes });
+  const saved = await saveAsNewFile({ ...scope, sessionId, name: name.replace(/[/\\]/g, ' '), bytes });
   const { fileId, fileName } = saved;
   const { workspaceId } = scope;
   try {

@@ -165,6 +165,34 @@ test('a new document gets the next free name, even if existing files aren’t in
   assert.deepEqual([media_type, output_format], ['text/markdown', 'docx']);
 });
 
+test('the host records which conversations have written a new document', async (t) => {
+  const { call, state, store, scope } = openTool(t);
+  const authors = [MATERIAL_SESSION, 'dshs_another'];
+  const namesByAuthor = () =>
+    authors.map((sessionId) => [...store.listNamesByAgent({ ...scope, sessionId }).values()]);
+  const generate = (text: string, sessionId?: string) => {
+    state.result = createArtifactResult(Buffer.from(`PK ${text}`));
+    return call({ action: 'generate', content: text, fileName: '辩护意见', ...(sessionId && { sessionId }) });
+  };
+  await generate('张三系从犯');
+  await generate('李四系从犯', authors[1]);
+  assert.deepEqual(namesByAuthor(), [
+    ['辩护意见.docx', null],
+    [null, '辩护意见.docx'],
+  ]);
+  // The same text isn't saved again, so the file belongs to both conversations.
+  await generate('张三系从犯', authors[1]);
+  assert.deepEqual(namesByAuthor(), [
+    ['辩护意见.docx', null],
+    ['辩护意见.docx', '辩护意见.docx'],
+  ]);
+  for (const sessionId of authors) store.anonymizeArtifactRecords({ ...scope, sessionId });
+  assert.deepEqual(namesByAuthor(), [
+    [null, null],
+    [null, null],
+  ]);
+});
+
 test('in a new document, the markers of files are replaced by the files’ names', async (t) => {
   const { call, asked, state, deps } = openTool(t, { '合同.docx': docx(['甲方']) });
   const [marker] = deps.resourceContextStore.findLatestBySession(MATERIAL_SESSION)!.markerLines;

@@ -207,7 +207,8 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
       : convertTargetName(source.name);
     let saved: SavedDocument;
     try {
-      saved = await saveAsNewFile({ ...scope, name, bytes, mayReuse: true });
+      const sessionId = isGenerate ? call.sessionId : undefined;
+      saved = await saveAsNewFile({ ...scope, sessionId, name, bytes, mayReuse: true });
     } catch {
       return refuse('WRITE_FAILED');
     }

@@ -2,15 +2,19 @@
 // number is added.
 import { hash } from 'node:crypto';
 import { type PublicFile, USER_FILE_AREAS } from '#shared/workspaceRecords.ts';
+import { errorText } from '../../common/errorText.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { LinkedWorkspaceStore } from '../../localWorkspace/linked-workspace-store.ts';
 import { isStoreError, storeError } from '../../localWorkspace/store/errors.ts';
 import { numberedNames, toValidFileName } from '../../localWorkspace/store/fileNames.ts';
 import type { WorkspaceRequest } from '../../localWorkspace/store/records.ts';
+import { askingSessionOf } from '../tools/toolServices.ts';
 
 export interface DocumentToSave {
   readonly ownerScope: string;
   readonly workspaceId: string;
+  /** The session whose agent has written the document. Absent if the document is only the user's file in another format. */
+  readonly sessionId?: string;
   readonly name: string;
   readonly bytes: Uint8Array;
   /** If true, an existing file with the same name and content is used instead of saving another. */
@@ -38,7 +42,20 @@ export async function saveAsNewFile(document: DocumentToSave): Promise<SavedDocu
     .map(({ id }) => ({ id, contentHash: contentHashOf(store, { ...workspace, fileId: id }) }));
   const contentHash = hash('sha256', bytes);
   const sameFile = namesakes.find((file) => file.contentHash === contentHash);
-  if (mayReuse && sameFile) return { fileId: sameFile.id, fileName: name, reused: true };
+  const recordAuthor = (fileId: string) => {
+    if (document.sessionId === undefined) return;
+    const sessionId = askingSessionOf(document.sessionId);
+    try {
+      store.recordFileByAgent({ ...workspace, sessionId, fileId, nameByAgent: name });
+    } catch (error) {
+      // The document is already saved, so this isn't a failure.
+      console.warn(`[local-workspace] author of a document not recorded: ${errorText(error)}`);
+    }
+  };
+  if (mayReuse && sameFile) {
+    recordAuthor(sameFile.id);
+    return { fileId: sameFile.id, fileName: name, reused: true };
+  }
 
   const takenNames = new Set(listedFiles.map((file) => file.name));
   // If none of the listed files with this name can be read, they were probably deleted. So try the name: if it is taken
@@ -54,6 +71,7 @@ export async function saveAsNewFile(document: DocumentToSave): Promise<SavedDocu
         expectedAbsent: true,
         area: 'output_file',
       });
+      recordAuthor(fileId);
       return { fileId, fileName, reused: false };
     } catch (error) {
       // The name is taken by a file that isn't listed. The list contains only the newest files, and may lack a file

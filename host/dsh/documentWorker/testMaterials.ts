@@ -88,5 +88,5 @@ export function openTestMaterials(
     onFileWritten: (file: { readonly fileName: string }) => void written.push(file),
   };
   const names = () => store.listFiles({ ...scope, area: 'output_file' }).map(({ name }) => name);
-  return { deps, state, asked, cards, written, cancelled, names, root, folder, scope };
+  return { deps, state, asked, cards, written, cancelled, names, root, folder, scope, store };
 }

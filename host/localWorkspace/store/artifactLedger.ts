@@ -4,7 +4,7 @@
 import path from 'node:path';
 import { CLOUD_TASK_TURN_PREFIX } from '#shared/protocol/bridgeTables.ts';
 import { isWholeNumber, toText } from '#shared/simpleValues.ts';
-import { hashIdentity } from '../local-agent-crypto.ts';
+import { createLocalId, hashIdentity } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
 import { assertId, CANDIDATE_ID_PATTERN } from './inputChecks.ts';
@@ -215,6 +215,40 @@ export function listArtifactCandidateRecords(
 }
 
 /**
+ * Records that the agent has written the file with a tool, in this session and under this name. The record has no
+ * artifact id, so pages don't show the file below an answer.
+ */
+export function recordFileByAgent(
+  context: StoreContext,
+  {
+    fileId,
+    nameByAgent,
+    ...request
+  }: WorkspaceRequest & {
+    readonly sessionId: string;
+    readonly fileId: string;
+    readonly nameByAgent: string;
+  },
+): void {
+  const candidate = {
+    ...request,
+    candidateId: createLocalId('ac'),
+    turnId: fileId,
+    presentedEventSeq: 0,
+    presentedFileIndex: 0,
+    sourceInstanceId: 'tool',
+    displayName: nameByAgent,
+  };
+  registerArtifactCandidate(context, candidate);
+  updateIfProposed(context, candidate, {
+    status: 'created',
+    file_id: fileId,
+    workspace_id: request.workspaceId,
+    decided_at: context.timestamp(),
+  });
+}
+
+/**
  * Returns the files of the workspace that the agent has written: for each file id, the name that the agent gave the file
  * in this session. The name is null if another session has written the file, or was the last to replace it.
  */
@@ -228,21 +262,27 @@ export function listNamesByAgent(
     hashIdentity(ownerScope),
     workspaceId,
   );
-  return new Map(
-    rows.map((row) => [row.file_id, row.session_id === sessionId ? nameByAgent(context, row) : null]),
-  );
+  const names = new Map<string | null, string | null>();
+  for (const row of rows) {
+    if (row.session_id === sessionId) names.set(row.file_id, nameByAgent(context, row));
+    // If two sessions have created the same document, there is only one file, and it belongs to both.
+    else if (!names.has(row.file_id) || row.operation === 'overwrite') names.set(row.file_id, null);
+  }
+  return names;
 }
 
 /**
  * Returns the file's name in the sandbox, because the file may have been saved under another name. In the sandbox, files
- * from the cloud have only ids as names, so the saved name is returned for these.
+ * from the cloud have only ids as names, and files from tools were never there. So the recorded name is returned for
+ * these.
  */
 function nameByAgent(
   { database }: StoreContext,
   { turn_id, display_name_enc, sandbox_path_enc }: ArtifactRow,
 ): string | null {
-  const sealedName = turn_id.startsWith(CLOUD_TASK_TURN_PREFIX) ? display_name_enc : sandbox_path_enc;
-  return sealedName && path.basename(database.unseal(sealedName));
+  const sandboxPath = sandbox_path_enc && database.unseal(sandbox_path_enc);
+  if (sandboxPath && !turn_id.startsWith(CLOUD_TASK_TURN_PREFIX)) return path.basename(sandboxPath);
+  return display_name_enc && database.unseal(display_name_enc);
 }
 
 /**
