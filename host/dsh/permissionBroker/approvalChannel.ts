@@ -113,7 +113,8 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
     logger?.info(`approval ${id} ttl expired; ${eventId === null ? 'local ask ' : ''}answered rejected`);
   }
 
-  function noteWaterfall(frame: ApprovalWaterfallFrame): void {
+  /** If too many cards are open, calls `onNoRoom`. By default, the request is then rejected. */
+  function noteWaterfall(frame: ApprovalWaterfallFrame, onNoRoom = () => rejectForLackOfRoom(frame)): void {
     const { eventId, agentId, request } = frame;
     const { toolName: toolId, callId, reason } = request;
     const id = desk.assignId(eventId, agentId, toolId, callId, reason);
@@ -128,11 +129,15 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
     } else if (desk.find(id)) {
       // The engine has repeated the request, and its card is already shown.
     } else if (desk.pending.filter((other) => other.eventId !== null).length >= maxPending) {
-      desk.replyToEngine(eventId, 'rejected');
-      logger?.warn('approval pending cap reached; new ask answered rejected');
+      onNoRoom();
     } else if (!desk.isSettledForGood(id)) {
       requestApproval(id, eventId, { sessionId: agentId, toolId, reason });
     }
+  }
+
+  function rejectForLackOfRoom({ eventId }: ApprovalWaterfallFrame): void {
+    desk.replyToEngine(eventId, 'rejected');
+    logger?.warn('approval pending cap reached; new ask answered rejected');
   }
 
   function requestApproval(

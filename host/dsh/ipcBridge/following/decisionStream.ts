@@ -1,7 +1,6 @@
 // Receives the approval requests and questions that the engine has for the user, from all its sessions in one stream.
 // If the stream breaks, it is opened again: otherwise a turn could wait forever, because the user never sees its
 // question.
-import { DSH_BRIDGE_LIMITS } from '#shared/protocol/bridgeTables.ts';
 import type { TimerHandle } from '../../../common/clock.ts';
 import type { ApprovalChannel } from '../../permissionBroker/approvalChannel.ts';
 import { ClosableStream } from '../../sidecarClient/closableStream.ts';
@@ -75,18 +74,15 @@ export class DecisionStream {
       };
     const timersByEvent = new Map<string, TimerHandle>();
     /**
-     * Waits while too many cards are open. The channel would reject the request, and the engine would tell the model
-     * that the user has refused.
+     * If too many cards are open, the request waits for room. If it were rejected, the engine would tell the model that
+     * the user has refused.
      */
-    const showWhenThereIsRoom = whileOpen((frame: ApprovalWaterfallFrame) => {
-      const { eventId } = frame;
-      timersByEvent.delete(eventId);
-      if (approvals.pendingCount() < DSH_BRIDGE_LIMITS.maxPendingApprovals) approvals.noteWaterfall(frame);
-      else
-        timersByEvent.set(
-          eventId,
-          clock.setTimeout(() => showWhenThereIsRoom(frame), ROOM_CHECK_INTERVAL_MS),
-        );
+    const handleApprovalRequest = whileOpen((frame: ApprovalWaterfallFrame) => {
+      clock.clearTimeout(timersByEvent.get(frame.eventId));
+      approvals.noteWaterfall(frame, () => {
+        const timer = clock.setTimeout(() => handleApprovalRequest(frame), ROOM_CHECK_INTERVAL_MS);
+        timersByEvent.set(frame.eventId, timer);
+      });
     });
     const handleStreamEnd = whileOpen((error: SidecarStreamError | null) => {
       if (error !== null) logger.warn(`approval events stream error: ${sanitizeCode(error.code)}`);
@@ -97,7 +93,7 @@ export class DecisionStream {
         approvals.noteReady(clientId);
         questions.noteReady(clientId);
       }),
-      onApprovalWaterfall: showWhenThereIsRoom,
+      onApprovalWaterfall: handleApprovalRequest,
       onUserQuestionWaterfall: whileOpen(questions.noteWaterfall),
       onOtherWaterfall: whileOpen((event) =>
         logger.info(`approval stream ignored waterfall ${sanitizeCode(event)}`),

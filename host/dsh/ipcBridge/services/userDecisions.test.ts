@@ -164,6 +164,8 @@ test('if 16 cards are open, further requests wait for room instead of being refu
   streams[0].onEventCancel('e17');
   await clock.advance(60_000);
   assert.deepEqual([cards().length, answers], [16, []]);
+  askFor('web_search', 'e21');
+  assert.deepEqual(answers.splice(0), ['e21 "allowed-once"'], 'a request without a card needs no room');
   for (const cardCount of [17, 18, 19, 19]) {
     assert.equal(await decide(), 'ok');
     await clock.advance(1_000);
