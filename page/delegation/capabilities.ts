@@ -12,7 +12,7 @@ import type { EndedTurn } from '../pageEvents.ts';
 const MASKING_CAPABILITY = 'legal.file.desensitization';
 /**
  * How long the page follows a conversation after its answer. If the model hasn't started the chosen cloud work, the
- * host does, and waits up to 6.5 minutes for the result.
+ * host does, and usually waits up to 6.5 minutes for the result.
  */
 const FOLLOW_CLOUD_WORK_MS = 7 * 60_000;
 

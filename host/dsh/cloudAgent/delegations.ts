@@ -1,5 +1,6 @@
 // Manages the tasks of the cloud agent: refuses duplicates, waits for results, and cancels what the user stops. A task
 // goes on after its turn has ended: the user has paid for the result.
+import { workIdOfTurn } from '#shared/cloudTaskStages.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { refuseCall, runOrJoinCall, type ToolCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
@@ -113,14 +114,15 @@ export class Delegations {
   }
 
   /** Resumes the conversation's tasks that the host isn't following, and tells the page which tasks are running. */
-  followOpenTasks(sessionId: string): void {
+  followOpenTasks(sessionId: string, runningTurnId: string | null = null): void {
     const { accessNow, notices } = this.#deps;
     const access = accessNow();
     if (!access) return;
     for (const task of this.#unfollowedTasksOf(access.user)) {
       if (task.sessionId !== sessionId) continue;
-      if (isUnconfirmed(task)) this.#reportUnconfirmed(task);
-      else this.#resume(task, access);
+      if (!isUnconfirmed(task)) this.#resume(task, access);
+      // While the turn is running, the entry stays, so that the model can't request the same work again.
+      else if (task.choiceId !== workIdOfTurn(runningTurnId ?? '')) this.#reportUnconfirmed(task);
     }
     const reportRunning = () => {
       for (const delegation of this.#running) {

@@ -954,6 +954,8 @@ test('if the model’s request for work may have been accepted, the model can’
   assert.equal(await askInVain(false, { capabilityId }), 'CLOUD_DELEGATE_UNAVAILABLE');
   assert.equal(await askInVain(true, {}), 'CLOUD_DELEGATE_UNAVAILABLE');
   const { length: before } = asked;
+  // The user reloads the page while the turn is still running.
+  service.followOpenTasks(SESSION);
   assert.equal((await call({ input: '请审核合同' })).error.code, 'CLOUD_DELEGATE_DUPLICATE');
   const other = call({ capabilityId });
   await sendEvents(0, ['completed', { answer_preview: '好' }]);
@@ -970,8 +972,9 @@ test('if the model’s request for work may have been accepted, the model can’
   );
 });
 
-test('if no model waits for the work, the host reads the result until it has the whole text', async () => {
-  const started = startService();
+test('if no model waits for the work, the host reads the result until it has the whole text or the text seems lost', async (t) => {
+  const filePath = path.join(temporaryFolder(t), 'tasks.json');
+  const started = startService({ openTasks: createOpenTasks({ filePath, ...documentFiles }) });
   const { service, cloud, clock, followed, sendEvents, notices } = started;
   cloud.status = { isTerminal: true, status: 'completed', answerPreview: '意', citations: [], artifacts: [] };
   endTurnWithoutChosenWork(started, 'unread');
@@ -982,6 +985,17 @@ test('if no model waits for the work, the host reads the result until it has the
   await sendEvents(followed.length - 1, ['answer.delta', { delta: '意见' }], ['completed']);
   assert.equal(notices.at(-1)![0], 'artifact');
   assert.deepEqual(service.listRunningWork(), []);
+
+  endTurnWithoutChosenWork(started, 'lost');
+  for (let seconds = 0; seconds < 500; seconds += 5) {
+    await clock.advance(5_000);
+    followed.at(-1)?.onError?.(new CloudAgentError('unreachable', ''));
+  }
+  assert.deepEqual(service.listRunningWork(), [], 'the question can be asked again');
+  const { length: before } = followed;
+  service.followOpenTasks(SESSION);
+  await clock.advance(0);
+  assert.equal(followed.length, before + 1, 'the text is read again when a page opens the conversation');
 });
 
 test('after the deadline, the host waits for a result unless the cloud has confirmed the cancellation', async (t) => {

@@ -100,7 +100,8 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       return access && readTaskOutcome(access, { taskId, artifactId }, { clock, pollIntervalMs });
     },
     /** Called when a page has opened the conversation. */
-    followOpenTasks: (sessionId: string): void => delegations.followOpenTasks(sessionId),
+    followOpenTasks: (sessionId: string): void =>
+      delegations.followOpenTasks(sessionId, deps.runningTurnOf?.(sessionId)),
 
     noteTurnDelegationIntent: choices.setIntent,
     clearTurnDelegationIntent: choices.clearIntent,

@@ -66,8 +66,15 @@ export function createResultRelay(deps: ResultRelayDeps) {
         logger,
       });
     let end = await follow();
-    // Without the text, the user would get nothing for his points.
-    while (isTextMissing(end) && isDeliveredDirectly(delegation) && canShowResult(delegation)) {
+    // Without the text, the user would get nothing for his points. But if the cloud has lost the text, the user must be
+    // able to repeat his question: he can't while the host tries.
+    const lastAttemptAt = clock.now() + deadlineMs;
+    while (
+      isTextMissing(end) &&
+      isDeliveredDirectly(delegation) &&
+      canShowResult(delegation) &&
+      clock.now() < lastAttemptAt
+    ) {
       await pause(pollIntervalMs, clock);
       end = await follow();
     }
