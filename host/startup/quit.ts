@@ -46,7 +46,7 @@ export function handleBeforeQuit(
   void coordinator.coordinate(tasks);
 }
 
-/** Quits only if the user agrees that the text is lost which the page can't store, for example on a full disk. */
+/** Warns the user that the page can't store his text, usually because the disk is full. Quits only if he insists. */
 async function askBeforeLoss({ shell, state }: DesktopHost, window: BrowserWindow): Promise<void> {
   revealMainWindow(state);
   const { response } = await shell.dialog.showMessageBox(window, {
