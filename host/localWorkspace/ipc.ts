@@ -53,7 +53,7 @@ const STORE_OPERATIONS = {
   renameDocument: 'renameDocument',
   deleteDocument: 'deleteDocument',
 
-  listDocumentBackups: 'listDocumentBackups',
+  listDocumentBackups: 'listBackupsWithPaths',
   restoreDocumentBackup: 'restoreDocumentBackup',
   cleanupDocumentBackups: 'cleanupDocumentBackups',
   deleteDocumentBackup: 'deleteDocumentBackup',
@@ -81,11 +81,13 @@ const READING_METHODS: readonly string[] = [
   'readFileBytesById',
 ] satisfies (keyof typeof STORE_OPERATIONS)[];
 
-/** These methods delete files or versions that can't be restored. */
+/**
+ * These methods delete files or versions that can't be restored. `removeSessionAttachment` isn't one of them: the user
+ * only takes a file out of a question. The texts of attached scans are deleted with the conversation.
+ */
 const FINAL_DELETIONS: readonly string[] = [
   'deleteDocumentBackup',
   'cleanupDocumentBackups',
-  'removeSessionAttachment',
   'cleanupSessionAttachments',
 ] satisfies (keyof typeof STORE_OPERATIONS)[];
 

@@ -31,6 +31,7 @@ import { restoreDocumentBackup } from './store/backupRestore.ts';
 import {
   cleanupDocumentBackups,
   deleteDocumentBackup,
+  listBackupsWithPaths,
   listDocumentBackups,
   removeStrayBackupFiles,
 } from './store/backups.ts';
@@ -203,6 +204,7 @@ export class LinkedWorkspaceStore {
   readonly resolveWorkspaceRootForSystemOpen = this.#createMethod(resolveWorkspaceRootForSystemOpen);
 
   readonly listDocumentBackups = this.#createMethod(listDocumentBackups);
+  readonly listBackupsWithPaths = this.#createMethod(listBackupsWithPaths);
   readonly restoreDocumentBackup = this.#createMethod(restoreDocumentBackup);
   readonly deleteDocumentBackup = this.#createMethod(deleteDocumentBackup);
   readonly cleanupDocumentBackups = this.#createMethod(cleanupDocumentBackups);

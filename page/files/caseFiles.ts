@@ -3,7 +3,7 @@ import { signal } from '@preact/signals';
 import {
   type PublicFile as CaseFile,
   type FileBytesContent as FileContent,
-  type PublicBackup as FileVersion,
+  type BackupWithPath as FileVersion,
   type WorkspaceTreeLevel as Folder,
   type WorkspaceTreeEntry as FolderEntry,
   MAX_CASE_FILE_BYTES,

@@ -4,6 +4,7 @@ import { readdirSync, readFileSync, statSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import {
   type BackupCleanup,
+  type BackupWithPath,
   type FileArea,
   type PublicBackup,
   SESSION_ATTACHMENT_AREA,
@@ -232,14 +233,23 @@ export function removeStrayBackupFiles(context: StoreContext): void {
   }
 }
 
+interface BackupListRequest extends WorkspaceRequest {
+  readonly fileId?: string;
+  readonly limit?: number;
+}
+
+/** Like `listBackupsWithPaths`, without the paths. */
+export const listDocumentBackups = (context: StoreContext, request: BackupListRequest): PublicBackup[] =>
+  listBackupsWithPaths(context, request).map(({ relative_path: _, ...backup }) => backup);
+
 /**
  * Returns the backups of one file or, without `fileId`, of the whole workspace. The newest comes first, even if the
  * clock was set back.
  */
-export function listDocumentBackups(
+export function listBackupsWithPaths(
   context: StoreContext,
-  { fileId, limit, ...request }: WorkspaceRequest & { readonly fileId?: string; readonly limit?: number },
-): PublicBackup[] {
+  { fileId, limit, ...request }: BackupListRequest,
+): BackupWithPath[] {
   const workspace = requireWorkspaceRow(context, request);
   removeExpiredBackups(context);
   const wantedFileId = fileId ? assertId(fileId, FILE_ID_PATTERN, 'file id') : null;

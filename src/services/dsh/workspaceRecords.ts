@@ -189,13 +189,16 @@ export interface PublicBackup {
   readonly workspace_id: string;
   readonly file_id: string;
   readonly name: string;
-  /** Where the file was when it was replaced or deleted. */
-  readonly relative_path: string;
   readonly version: string;
   readonly area: FileArea;
   readonly size: number;
   /** When the file was replaced or deleted. */
   readonly created_at: string;
+}
+
+export interface BackupWithPath extends PublicBackup {
+  /** Where the file was when it was replaced or deleted. */
+  readonly relative_path: string;
 }
 
 export interface BackupCleanup extends SuccessResult {

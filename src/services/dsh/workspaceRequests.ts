@@ -20,12 +20,12 @@ import type {
 } from './workspaceCopies.ts';
 import type {
   BackupCleanup,
+  BackupWithPath,
   BootstrapState,
   CreatedDocument,
   DocumentBinaryContent,
   DocumentTextPage,
   FileBytesContent,
-  PublicBackup,
   PublicFile,
   PublicWorkspace,
   UpdatedDocument,
@@ -126,7 +126,7 @@ interface WorkspaceRequests {
 
   listDocumentBackups: {
     input: WithWorkspaceId & { readonly fileId?: string; readonly limit?: number };
-    answer: PublicBackup[];
+    answer: BackupWithPath[];
   };
   restoreDocumentBackup: {
     input: WithFileVersion & WithBackupId & { readonly conflict?: string };
