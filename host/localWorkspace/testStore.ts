@@ -121,7 +121,8 @@ export function fillDisk(t: TestContext, folder: string): () => void {
 export function fillDatabase(databasePath: string, table: string, condition = 'TRUE'): () => void {
   const changes = ['INSERT', 'UPDATE', 'DELETE'];
   const changeTriggers = (createStatement: (change: string) => string) => {
-    const database = new DatabaseSync(databasePath);
+    // Waits if the application is writing to the database.
+    const database = new DatabaseSync(databasePath, { timeout: 10_000 });
     for (const change of changes) database.exec(createStatement(change));
     database.close();
   };
