@@ -208,10 +208,15 @@ test('a file keeps its id if another program moves it, and no other file gets th
     '草稿.txt': [() => move('草稿.txt', '张伟草稿.txt'), '张伟草稿.txt'],
     '草稿 (2).txt': [() => move('草稿 (2).txt', '草稿.txt'), '草稿.txt'],
     '草稿 (3).txt': [() => move('草稿 (3).txt', '草稿 (2).txt'), '草稿 (2).txt'],
+    // Two files swap their names.
+    '甲稿.txt': [() => move('甲稿.txt', '临时.txt'), '乙稿.txt'],
+    '乙稿.txt': [() => [move('乙稿.txt', '甲稿.txt'), move('临时.txt', '乙稿.txt')], '甲稿.txt'],
     // A hard link: the same file has two names.
     '留下.txt': [() => linkSync(pathOf('留下.txt'), pathOf('又一个.txt')), '留下.txt'],
     // Some editors save this way: they write a new file and give it the old name.
     '保存.txt': [() => move(path.basename(addFile('保存.new.txt')), '保存.txt'), '保存.txt'],
+    // Others rename the old file to a backup first.
+    '备份.txt': [() => [move('备份.txt', '备份.bak.txt'), addFile('备份.txt', 'new text')], '备份.txt'],
     '又改又移.txt': [
       () => [move('又改又移.txt', '改移.txt'), addFile('改移.txt', 'longer than it was')],
       undefined,
@@ -233,7 +238,8 @@ test('a file keeps its id if another program moves it, and no other file gets th
   ]);
   const expected = Object.entries(cases).map(([name, [, place]]) => [name, place]);
   assert.deepEqual(Object.fromEntries(found), Object.fromEntries(expected));
-  assert.equal(store.countWorkspaceFiles(scope), before.length + 1);
+  // The hard link and the backup are new.
+  assert.equal(store.countWorkspaceFiles(scope), before.length + 2);
 });
 
 test("a new copy of a template doesn't get the id of a deleted copy, even if both had the same inode number", {

@@ -116,23 +116,27 @@ function* scanFolder(scan: ScanContext, limit: number | undefined): Steps<Worksp
   const findRowsAt = createRowFinder(workspace, known, paths);
   /** Where the scan has found the files of these rows. Each row is used for one file only. */
   const newPathByRow = new Map<KnownFile, string>();
-  const takeMovedRow = createMovedRowFinder(scan, known, newPathByRow);
+  const rowsByVersion = Map.groupBy(known, (file) => file.version);
+  const takeMovedRow = createMovedRowFinder(scan, rowsByVersion, newPathByRow);
   let parsed = 0;
-  const renamedPaths = yield* findRenamedPaths(scan, known, paths);
-  const orderedPaths = new Set([...renamedPaths, ...(yield* sortNewFilesByChange(scan, known, paths))]);
+  const renamedFiles = yield* findRenamedFiles(scan, rowsByVersion, paths);
+  const orderedPaths = yield* sortNewFilesByChange(scan, known, paths);
   for (const relativePath of repeatUnfetchedPaths(orderedPaths, scan.unfetchedSizes)) {
     yield* follower.pause();
     const atPath = findRowsAt(relativePath).filter(
-      (file) => (newPathByRow.get(file) ?? relativePath) === relativePath,
+      (file) =>
+        (newPathByRow.get(file) ?? relativePath) === relativePath &&
+        !(renamedFiles.has(file) && hasLeft(workspace, file, rowsByVersion)),
     );
     for (const file of atPath) newPathByRow.set(file, relativePath);
     if (!(yield* indexFileIfChanged(scan, relativePath, atPath, takeMovedRow, failures))) continue;
     parsed += 1;
     if (parsed % FILES_PER_COMMIT === 0) yield* saveChanges(context.database.gathered, follower);
   }
+  // The row of a renamed file is unused if the file at the new path turned out to be another one.
   yield* removeVanishedFiles(
     scan,
-    known.filter((file) => isMissing(file) && !newPathByRow.has(file)),
+    known.filter((file) => (isMissing(file) || renamedFiles.has(file)) && !newPathByRow.has(file)),
     (file) => hasSeenAll() || !belongsToCaseFiles(file.path) || isGone(path.join(workspace.root, file.path)),
   );
   if (failures.length > 0) throw failures[0];
@@ -140,32 +144,22 @@ function* scanFolder(scan: ScanContext, limit: number | undefined): Steps<Worksp
 }
 
 /**
- * Returns the new paths of renamed files. A file that has got the old name of another file comes after that file: if
- * 草稿.md was renamed and 草稿 (2).md is now called 草稿.md, both must keep their ids.
+ * Returns the known files that have another path now. Another known file may have got the old name: if 草稿.md was
+ * renamed and 草稿 (2).md is now called 草稿.md, both must keep their ids.
  */
-function* findRenamedPaths(
+function* findRenamedFiles(
   { workspace, follower }: ScanContext,
-  known: readonly KnownFile[],
+  rowsByVersion: RowsByVersion,
   paths: ReadonlySet<string>,
-): Steps<ReadonlySet<string>> {
-  const knownPaths = new Set(known.map((file) => file.path));
-  const pathByVersion = new Map(known.map((file) => [file.version, file.path]));
-  const oldPathOf = (relativePath: string) =>
-    paths.has(relativePath) ? pathByVersion.get(readVersion(workspace, relativePath) ?? '') : undefined;
-  const renamedPaths = new Set<string>();
-  for (const newPath of paths) {
+): Steps<ReadonlySet<KnownFile>> {
+  const renamedFiles = new Set<KnownFile>();
+  for (const relativePath of paths) {
     yield* follower.pause();
-    if (knownPaths.has(newPath)) continue;
-    let relativePath = newPath;
-    let oldPath = oldPathOf(newPath);
-    while (oldPath !== undefined && !renamedPaths.has(relativePath)) {
-      yield* follower.pause();
-      renamedPaths.add(relativePath);
-      relativePath = oldPath;
-      oldPath = oldPathOf(relativePath);
-    }
+    if (isInHiddenFolder(relativePath)) continue;
+    for (const file of rowsByVersion.get(readVersion(workspace, relativePath) ?? '') ?? [])
+      if (file.path !== relativePath && hasLeft(workspace, file, rowsByVersion)) renamedFiles.add(file);
   }
-  return renamedPaths;
+  return renamedFiles;
 }
 
 /** Returns null if there is no file at the path, and undefined if this can't be checked, for example without permission. */
@@ -310,6 +304,7 @@ function createRowFinder(
   };
 }
 
+type RowsByVersion = ReadonlyMap<string, readonly KnownFile[]>;
 type TakeMovedRow = (relativePath: string, content: HashedContent) => KnownFile | undefined;
 
 /**
@@ -319,10 +314,9 @@ type TakeMovedRow = (relativePath: string, content: HashedContent) => KnownFile 
  */
 function createMovedRowFinder(
   { workspace, follower }: ScanContext,
-  known: readonly KnownFile[],
+  rowsByVersion: RowsByVersion,
   newPathByRow: Map<KnownFile, string>,
 ): TakeMovedRow {
-  const rowsByVersion = Map.groupBy(known, (file) => file.version);
   return (relativePath, content) => {
     if (isInHiddenFolder(relativePath)) return undefined;
     // Each row is used once: if the same file has two new names, the second name needs its own row.
@@ -333,19 +327,24 @@ function createMovedRowFinder(
           !newPathByRow.has(file) &&
           file.content_hash === content.hash &&
           !isCreatedAfter(workspace.root, content, file.updated_at) &&
-          file.area !== SESSION_ATTACHMENT_AREA &&
           !follower.isChanged(file) &&
-          hasLeft(workspace, file),
+          hasLeft(workspace, file, rowsByVersion),
       );
     if (moved) newPathByRow.set(moved, relativePath);
     return moved;
   };
 }
 
-/** Whether the file is no longer at its recorded path, even if another file has taken its place. */
-function hasLeft(workspace: DecodedWorkspace, file: KnownFile): boolean {
+/**
+ * Whether the file is no longer at its recorded path. False if a new file is there: some programs save by renaming the
+ * old file to a backup, and the saved document must keep its id. Also false for chat attachments, which never move.
+ */
+function hasLeft(workspace: DecodedWorkspace, file: KnownFile, rowsByVersion: RowsByVersion): boolean {
+  if (file.area === SESSION_ATTACHMENT_AREA) return false;
   const version = readVersion(workspace, file.path);
-  return version !== undefined && version !== file.version;
+  return (
+    version === null || (version !== undefined && version !== file.version && rowsByVersion.has(version))
+  );
 }
 
 /**
