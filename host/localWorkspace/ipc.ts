@@ -132,14 +132,15 @@ function createStoreChannels({
 }
 
 interface CacheState {
-  /** True if the disk or the database has refused the last text, until another text is stored. */
-  hasDiskFailed: boolean;
+  /** The sign-in in which the disk or the database refused the last text. Null if the last text was stored. */
+  refusedSignIn: number | null;
 }
 
 /** Called once when the application starts. Opens no files: `initLocalWorkspace` does that. */
 export function createLocalWorkspaceHost(deps: LocalWorkspaceDeps) {
   let service: LocalWorkspaceService | null = null;
-  const cacheState: CacheState = { hasDiskFailed: false };
+  const cacheState: CacheState = { refusedSignIn: null };
+  const currentSignIn = () => service?.currentSignIn() ?? null;
   const entryPoints: Required<LocalWorkspaceEntryPoints> = {
     getDshLocalWorkspaceAccess: (): LocalWorkspaceAccess | null => service?.access() ?? null,
     findChanges: async (workspaceId) => service?.findChanges(workspaceId),
@@ -148,9 +149,13 @@ export function createLocalWorkspaceHost(deps: LocalWorkspaceDeps) {
   return {
     ...entryPoints,
     /** The number of the current sign-in, or null after a sign-out. */
-    currentSignIn: (): number | null => service?.currentSignIn() ?? null,
-    /** True if the page couldn't store its last text, for example because the disk is full. It tries again by itself. */
-    hasUnstoredText: (): boolean => cacheState.hasDiskFailed,
+    currentSignIn,
+    /**
+     * True if the page couldn't store the last text of the signed-in user, for example because the disk is full. The page
+     * tries again by itself.
+     */
+    hasUnstoredText: (): boolean =>
+      cacheState.refusedSignIn !== null && cacheState.refusedSignIn === currentSignIn(),
     initLocalWorkspace(mainWindow: MainWindowSource): void {
       service = createLocalWorkspaceService(deps, mainWindow);
       registerLocalWorkspaceIpc(deps.shell.ipcMain, service, mainWindow, cacheState);
@@ -172,12 +177,12 @@ function registerLocalWorkspaceIpc(
     async 'conversationCache.write'(...request) {
       try {
         const answer = await storeChannels['conversationCache.write'](...request);
-        cacheState.hasDiskFailed = false;
+        cacheState.refusedSignIn = null;
         return answer;
       } catch (error) {
         // Errors of the system and the database have a code. The store's own errors have none: for example, the text
         // may be too long, or nobody is signed in.
-        if ((error as NodeJS.ErrnoException).code) cacheState.hasDiskFailed = true;
+        if ((error as NodeJS.ErrnoException).code) cacheState.refusedSignIn = service.currentSignIn();
         throw error;
       }
     },

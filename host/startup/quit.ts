@@ -46,9 +46,14 @@ export function handleBeforeQuit(
   void coordinator.coordinate(tasks);
 }
 
+/** The windows in which `askBeforeLoss` is waiting for an answer. */
+const askingWindows = new WeakSet<BrowserWindow>();
+
 /** Warns the user that the page can't store his text, usually because the disk is full. Quits only if he insists. */
 async function askBeforeLoss({ shell, state }: DesktopHost, window: BrowserWindow): Promise<void> {
   revealMainWindow(state);
+  if (askingWindows.has(window)) return;
+  askingWindows.add(window);
   const { response } = await shell.dialog.showMessageBox(window, {
     type: 'warning',
     message: '您写的文字还没有保存，磁盘可能已满',
@@ -57,6 +62,7 @@ async function askBeforeLoss({ shell, state }: DesktopHost, window: BrowserWindo
     defaultId: 0,
     cancelId: 0,
   });
+  askingWindows.delete(window);
   if (response === 0) return;
   state.markQuitting();
   shell.app.quit();

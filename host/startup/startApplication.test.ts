@@ -258,7 +258,11 @@ test('if the page can’t store the user’s text, he is asked before the applic
     await settled();
     return host.calls.filter((call) => /^(box|hide|exit)/.test(call)).map((call) => call.slice(0, 4));
   };
-  assert.deepEqual(await callsAfter(() => host.app.quit()), ['box ']);
+  const quitTwice = () => {
+    host.app.quit();
+    host.app.quit();
+  };
+  assert.deepEqual(await callsAfter(quitTwice), ['box ']);
   assert.deepEqual(await callsAfter(() => host.windows[0].close()), ['box ']);
   assert.equal(host.windows[0].isGone, false);
   assert.deepEqual(await callsAfter(() => host.app.quit()), ['box ', 'hide', 'exit']);
