@@ -5,7 +5,7 @@ import { isFilled, isListOf, isRecord, parseJson, textOrEmpty } from '#shared/si
 import { type XlsxSheet, xlsx } from '../../host/common/testDocuments.ts';
 import { documentFormatForExtension } from '../../host/dsh/documentWorker/fileFormats.ts';
 import { UNREAD_REST_NOTICE } from '../../host/dsh/resourceContext/fileText/longDocument.ts';
-import { readRow } from '../../host/dsh/resourceContext/fileText/sheetRows.ts';
+import { readRow } from '../../host/dsh/resourceContext/fileText/tableRows.ts';
 import {
   CARD_NUMBER_SHAPES,
   ID_NUMBER_SHAPES,

@@ -2,7 +2,7 @@
 // beginning, its reasons and signatures at the end.
 import { cutText, keepTextEnd, withoutTrailing } from '#shared/simpleValues.ts';
 import { findSafeEnd, findSafeStart } from '../resourceContext/fileText/safeCuts.ts';
-import { isTableRow } from '../resourceContext/fileText/sheetRows.ts';
+import { isTableRow } from '../resourceContext/fileText/tableRows.ts';
 
 const READING_TEXT_MAX_CHARS = 60_000;
 export const OMITTED_MIDDLE_MARKER = '……【中间部分因篇幅限制省略】……';

@@ -1,6 +1,6 @@
 // Turns a converted Word file into plain text. Each paragraph ends with an empty line. So does each row of a table: its
 // cells stand in one line, because nobody understands a value without its column.
-import { writeRow } from '../sheetRows.ts';
+import { writeRow } from '../tableRows.ts';
 
 /** An element of the document, as the converter returns it. */
 export interface WordElement {

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { type Parts, xlsx } from '../../../../common/testDocuments.ts';
 import { assertLinear } from '../../../../common/testSpeed.ts';
 import { redactSensitiveContent } from '../../modelCalls/contentRedaction.ts';
-import { readRow, writeRow } from '../sheetRows.ts';
+import { readRow, writeRow } from '../tableRows.ts';
 import { extractXlsxText } from './xlsxText.ts';
 
 async function read(file: Uint8Array) {

@@ -2,7 +2,7 @@
 // empty. Text boxes and notes on pictures follow the rows.
 import type { DocumentTextExtraction } from '../documentExtraction.ts';
 import { joinSections, UNPACKS_TO_TOO_MUCH } from '../extractedText.ts';
-import { type SheetCell, writeRow } from '../sheetRows.ts';
+import { type TableCell, writeRow } from '../tableRows.ts';
 import { PICTURE_PLACEHOLDER } from './docxPictures.ts';
 import {
   isOfType,
@@ -139,7 +139,7 @@ interface SharedCellData {
 function* parseXlsxSheetRows(xml: string, shared: SharedCellData, hidden: HiddenParts): Generator<string> {
   const isColumnHidden = findHiddenColumns(xml);
   for (const row of xmlElements(xml, 'row')) {
-    const cells: SheetCell[] = [];
+    const cells: TableCell[] = [];
     let length = 0;
     let column = -1;
     for (const cell of xmlElements(row.content, 'c')) {

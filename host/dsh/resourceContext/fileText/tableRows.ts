@@ -1,18 +1,18 @@
-// Writes the row of a table as a line of text, so that each value stays in its column.
+// Writes the row of a table in an Excel or Word file as a line of text, so that each value stays in its column.
 
 const SEPARATOR = ' | ';
 /** A gap of at least this many empty cells is written as its length. */
 const MIN_LONG_GAP = 10;
 const LONG_GAP = /^（(\d{2,5})格空）$/;
 
-export interface SheetCell {
+export interface TableCell {
   /** Counted from 0. */
   readonly column: number;
   readonly value: string;
 }
 
 /** The cells must be in order. Empty cells may be missing. */
-export function writeRow(cells: readonly SheetCell[]): string {
+export function writeRow(cells: readonly TableCell[]): string {
   const texts: string[] = [];
   let nextColumn = 0;
   for (const { column, value } of cells) {
